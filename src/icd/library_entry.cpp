@@ -1,5 +1,5 @@
-#include <windows.h>
+#include "icd/exports.h"
 
-extern "C" __attribute__((visibility("default"))) BOOL WINAPI DllMain(HINSTANCE instance, DWORD reason, void* reserved) {
+BOOL WINAPI DllMain(HINSTANCE instance, DWORD reason, void* reserved) {
     return TRUE;
 }

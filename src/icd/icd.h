@@ -1,0 +1,306 @@
+// The window-system layer: threads, contexts and drawables, pixel formats, dispatch, configuration, diagnostics.
+#pragma once
+
+#include "device/state.h"
+#include "icd/state.h"
+
+// ---- Threads and locks ---------------------------------------------------------------------------------------------
+
+// Byte offset of the context slot in the thread environment block.
+extern uint32_t ContextSlotOffset;
+
+// The calling thread's context; null on a thread that was never attached. No call into the system.
+inline GLContext* GetCurrentContext() {
+    return *reinterpret_cast<GLContext**>(reinterpret_cast<char*>(NtCurrentTeb()) + ContextSlotOffset);
+}
+void SetCurrentContext(GLContext* context);
+// Attaches the thread first when it never was; exported functions use this form.
+GLContext* GetCurrentContextAttach();
+
+// The process-wide lock of the thread, context and drawable lists and the pixel-format table. Recursive. Taken before a
+// drawable's lock, never inside one.
+void LockGlobal();
+void UnlockGlobal();
+struct GlobalLock {
+    GlobalLock() { LockGlobal(); }
+    ~GlobalLock() { UnlockGlobal(); }
+    GlobalLock(const GlobalLock&) = delete;
+};
+
+extern HINSTANCE ModuleHandle;
+extern bool IsWindows9x;
+extern bool FlipSuspended;      // the application lost the screen while it flipped
+extern bool WindowMoveRefresh;  // buffers are being validated because a window moved
+
+// Zero-filled memory without a context; size 0 gives null.
+void* WglMalloc(size_t size);
+void* WglCalloc(size_t count, size_t size);
+void* WglRealloc(void* block, size_t size);
+void WglFree(void* block);
+
+// ---- Diagnostics ---------------------------------------------------------------------------------------------------
+
+void WglMessage(const char* text);
+void OglErrorMessage(const char* text);
+// Logs the failure of an entry point and sets the thread's last error to the code with 0xC0070000 added.
+void ReportSystemError(const char* function, int32_t code);
+
+// ---- Configuration -------------------------------------------------------------------------------------------------
+
+// The settings "Vyn.3D.*" under the display driver's registry key, read at process attach. A field has its value's name
+// without "GL_"; 0 stands for a missing value and then for the default.
+struct RegistryConfig {
+    uint32_t commandMode;  // 1 packets, 2 buffer, 4 no queue; the first context of the process decides it for good
+    uint32_t texTurboMode, numTex, qualityTex;
+    uint8_t coarseZ;
+    uint32_t coarseZMode;
+    uint8_t singleTexture, vsyncOff;
+    uint32_t tnlFunc;
+    uint8_t alphaTestPatch, flipNoClip, fsaa;
+    uint32_t fsaaMode;
+    uint8_t disable2D, disableFlip, disableTnL, disableGamePatch, disableFastCopy, disableSwap, disablePolyStp,
+        disableLineStp, disableClipPlane, disableLineWidth, disableResetHw;
+    uint32_t textureLodBiasX10;
+    uint32_t dumpStart;  // frames until the dump starts and submission is armed again
+    uint8_t disableFastDL, disableFastToAGP, directAGP;
+    uint32_t vertexBlockSize;
+    uint32_t stereoMode;
+    float sScale, sOffset;
+    uint32_t sMax, sFunc, redBlue;
+
+    // Tuning of the 3D engine
+    uint32_t executeMode, viewportDiv, arbiter[4];
+    uint32_t enable0And, enable0Or, enable1And, enable1Or, lightSetAnd, lightSetOr;
+    uint32_t frontBuffer, tnlGuardBand, setupROMSel, setupROMStage1, setupROMStage2, fillMode, snap6Mode, xyLowR;
+    uint32_t ptsDrop, pDrop, ptDrop, alphaBlendTurboMode;
+    uint32_t noColorPerspective, noFog, noFogPerspective, noTexCache, noTileZTest, noLight;
+    uint32_t arbiterSafeMode, arbFavEng, dynArb3D, psSafeMode, disablePSPixelNum, lightTurboMode, disLTMCrt;
+    uint32_t disableClip, disableCull, disableReject, agpReq, channelASet, channelBSet, dumpQueueMode, dropCount;
+    uint32_t noAlphaBlend, noTexture, disableWaitAGP, zSwizzle, colorEquNoWrite, zSwizzleMode, noZTxsMerge;
+    uint32_t zTestDisable, zTestFunction, vtxBufBlkSize, vtxBufBlkShift;
+    uint32_t pixelFormat;  // bytes: 0 depth bits wanted, 1 stencil bits, 3 depth as the colour; 0 takes all formats
+
+    bool wow64;  // a 32-bit process on a 64-bit system: escapes use their wide layouts
+};
+extern RegistryConfig Config;
+
+void ReadRegistryConfig();
+// The path of the display driver's key below HKEY_LOCAL_MACHINE, at least 256 characters; empty when it isn't there.
+void GetDisplayDriverKey(char* path);
+
+// ---- Applications --------------------------------------------------------------------------------------------------
+
+enum ApplicationIds : uint32_t {
+    AppNone = 0,
+    AppQuake2 = 1,
+    AppQuake3 = 2,
+    AppHalfLife = 3,
+    AppHomeworld = 5,
+    AppMdk2 = 6,
+    AppWheelOfTime = 7,
+    AppVglGeneric = 8,
+    AppDarkstar = 9,
+    AppOni = 10,
+    AppViewPortWindow = 11,
+    AppGraphicsClass = 12,
+    AppUnrealTournament = 13,
+    AppDescent3 = 14,
+    AppConformTest = 15,
+    AppDesktop = 16,
+    AppSpecOps = 17,
+    AppScreenSaver = 19,
+    AppScreenSaverPreview = 20,
+    App4x4Evolution = 21,
+    AppWizardry8 = 22,
+    AppWolfenstein = 23,
+    AppGlut = 24,
+    AppNGenius2 = 25,
+    AppGLExcess = 26,
+    AppGLWin = 27,
+    AppJediKnight2 = 28,
+    AppGLperf = 29,
+    AppExtReme = 30,
+    AppSoldierOfFortune = 31,
+    AppSoldierOfFortune2 = 32,
+    AppStressTest = 33,
+    AppProjectEarth = 34,
+    AppRich6 = 35,
+    AppNeverwinter = 36,
+    AppAfxWindow = 37,
+    AppViewperf6 = 38,
+    AppViewperf7 = 39,
+    AppMedalOfHonor = 40,
+    AppPersDraw = 41,
+    AppBblitGame = 42,
+    AppOpenGvs = 43,
+    AppWorldToolKit = 44,
+    AppDoom = 45,
+    AppCallOfDuty = 46,
+    AppInfoWindow = 47,
+    AppUnrealTournament2003 = 48,
+    AppFltk = 49,
+    AppWinTmp = 50,
+    AppMaddoxRts = 51,
+};
+extern uint32_t ApplicationId;  // of the process: the last window recognised
+extern uint32_t AppHwFlags;     // hardware workarounds for it
+extern bool PreferDepth32;      // offer the 32-bit formats with the deepest depth buffer first
+extern bool AppFlipAllowed;     // exclusive page flipping is allowed for it
+
+// Recognises the window's application. With a context sets the context's workaround bits; without one, and with flag 0,
+// the process-wide settings.
+void ApplyApplicationPatches(GLContext* context, HWND window, uint32_t flag);
+
+// ---- Pixel formats -------------------------------------------------------------------------------------------------
+
+// One pixel format as context creation and the WGL extensions read it.
+struct PixelFormatAttribs {
+    PIXELFORMATDESCRIPTOR descriptor;
+    int32_t formatCount;
+    uint8_t drawToWindow, drawToBitmap;
+    uint32_t acceleration;
+    uint8_t needPalette, needSystemPalette, swapLayerBuffers;
+    uint32_t swapMethod;
+    int32_t overlays, underlays;
+    uint8_t transparent;
+    uint32_t transparentValue;
+    uint8_t shareDepth, shareStencil, shareAccum;
+    uint8_t supportGDI, supportOpenGL, doubleBuffer, stereo;
+    uint32_t pixelType;
+    // In the order of the descriptor's bytes from cColorBits to cAuxBuffers.
+    int32_t colorBits, redBits, redShift, greenBits, greenShift, blueBits, blueShift, alphaBits, alphaShift;
+    int32_t accumBits, accumRedBits, accumGreenBits, accumBlueBits, accumAlphaBits, depthBits, stencilBits, auxBuffers;
+    int32_t sampleBuffers, samples;
+    int32_t drawToPbuffer, maxPbufferPixels, maxPbufferWidth, maxPbufferHeight;
+    int32_t bindToTextureRGB, bindToTextureRGBA;
+};
+
+// Describes a format, counted from 1; answers the number of formats, 0 when there is no such format.
+int DescribePixelFormatAttribs(HDC dc, PixelFormatAttribs* attribs, int format);
+// Two entries of the device-hook table: a format's descriptor counted from 0, and the order to build the table anew.
+int DescribePixelFormatHw(HDC dc, PIXELFORMATDESCRIPTOR* descriptor, int index);
+void InvalidatePixelFormatTable();
+// The screen's bits per pixel and colour masks, 0 when they can't be found out.
+int ProbeScreenFormat(HDC dc, uint32_t* redMask, uint32_t* greenMask, uint32_t* blueMask, uint32_t* alphaMask);
+void BuildVisual(Visual* visual, const PixelFormatAttribs& attribs);
+
+// ---- Contexts ------------------------------------------------------------------------------------------------------
+
+enum ContextEvents : uint32_t {  // delivered when the drawable is locked next
+    EventResized = 1,
+    EventWindowDestroyed = 2,
+    EventSwapped = 4,
+    EventDetached = 16,  // while set, a resize is not delivered
+};
+
+constexpr uint32_t NoThread = 0xFFFFFFFF;
+
+struct DrawableRecord;
+
+// One for each rendering context of the loader.
+struct WglContextRecord {
+    WglContextRecord *prev, *next;
+    WglContextRecord* nextOnDrawable;
+    GLContext* context;
+    Visual* visual;
+    bool current;
+    uint32_t ownerThread;  // on which it is current, else NoThread
+    uint32_t events;
+    uint32_t handle;
+    HWND window;  // of the drawable on which it is current
+    HDC dc;       // the record's own
+    PixelFormatAttribs attribs;
+    int32_t pixelFormat;
+    void(WINAPI* setProcTable)(const DispatchTable*);
+    DrawableRecord* drawable;
+};
+// Heads the list of records and owns the null context; never freed.
+extern WglContextRecord NullRecord;
+
+// Tells the loader that the context's active table changed.
+void NotifyDispatchTableChanged(GLContext* context, const DispatchTable* table);
+// After a change of the display mode: gives the colour description to every context and marks all its state.
+void UpdateContextsVisual(const Visual& visual);
+// Calls a procedure for every context of the process, under the process lock.
+template <class Function> void ForEachContext(Function function) {
+    GlobalLock lock;
+    for (WglContextRecord* record = NullRecord.next; record; record = record->next) {
+        if (record->context) {
+            function(record);
+        }
+    }
+}
+
+// ---- Drawables -----------------------------------------------------------------------------------------------------
+
+// A window, or a memory device context, on which a context was made current.
+struct DrawableRecord {
+    DrawableRecord *prev, *next;
+    WglContextRecord* attached;
+    HDC dc;        // with which it was last made current or swapped
+    HWND window;   // null for a memory device context, and after the window went
+    int32_t x, y;  // the client area's origin on the screen
+    RECT client;   // on the screen
+    RECT screen;
+    int32_t width, height;  // of the client area, at most the screen's
+    int32_t pixelFormat;
+    RGNDATA* swapRegion;  // rectangles in window coordinates, rows from the top
+    uint32_t swapCapacity;
+    RECT swapRect;
+    bool swapRectSet;
+    bool hasParent;
+    bool windowGone;  // the window's own reference is dropped
+    void (*freeBuffers)(DrawableRecord*);
+    void (*paletteChanged)(DrawableRecord*);
+    bool (*swap)(DrawableRecord*);
+    bool (*defaultSwap)(DrawableRecord*);
+    bool (*memorySwap)(DrawableRecord*);  // presents a back buffer that lies in system memory
+    uint32_t handle3D;                    // the display driver writes these two; it is given their addresses
+    uint32_t handle3DWide;
+    DrawableBuffers buffers;
+    int32_t refCount;
+};
+
+DrawableRecord* FindDrawable(HDC dc, HWND window);
+// Reads the window's place and size anew; re-creates the buffers and tells the contexts when the size changed.
+void RefreshDrawable(DrawableRecord* drawable);
+bool RevalidateDrawable(DrawableBuffers* buffers);
+// The drawable's lock. Taking it for a context delivers what happened to the window since.
+void LockDrawable(DrawableBuffers* buffers, GLContext* context);
+void UnlockDrawable(DrawableBuffers* buffers);
+
+// ---- Dispatch ------------------------------------------------------------------------------------------------------
+
+extern const DispatchTable ExecuteDispatchTable, CompileDispatchTable, NoOpDispatchTable;
+extern GLContext* NullContext;
+
+// Copies a table, and tells the loader when the destination is the current context's active one (also when source and
+// destination are the same: its entries were rewritten in place).
+void InstallDispatchTable(const DispatchTable* source, DispatchTable* destination);
+
+// The entry points as the application would call them: through the current context's active table.
+#define ENTRY(slot, result, Name, parameters, arguments) result APIENTRY Dispatch##Name parameters;
+#include "icd/gl_entries.inc"
+#undef ENTRY
+
+// ---- Back end ------------------------------------------------------------------------------------------------------
+
+// The back end's entry table; the slots have fixed numbers, an empty one is skipped.
+struct DeviceHookTable {
+    uint32_t capabilities;  // 0: bits 2 and 5, video memory for colour and depth surfaces
+    void* chooseTexelFormat;
+    void* unused;
+    bool (*processAttach)(uint32_t threadId);
+    bool (*processDetach)(uint32_t threadId);
+    bool (*threadAttach)(uint32_t threadId);
+    bool (*threadDetach)(uint32_t threadId);
+    int (*describePixelFormat)(HDC dc, PIXELFORMATDESCRIPTOR* descriptor, int index);
+    void (*invalidatePixelFormats)();
+    void* installTextureManager;
+    GLContext* (*createContext)(const AllocatorTable* allocator, const Visual* visual);
+    bool (*setupWindowBuffers)(DrawableRecord* drawable);
+    bool (*setupMemoryBuffers)(DrawableRecord* drawable);
+    void (*freeBuffers)(DrawableRecord* drawable);
+    void (*paletteChanged)(DrawableRecord* drawable);
+};
+static_assert(sizeof(DeviceHookTable) == 15 * 4);
