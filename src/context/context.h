@@ -1,8 +1,17 @@
 // The one record of a rendering context, put together from the folders' state records. It never moves.
 #pragma once
 
+#include "arrays/state.h"
 #include "device/state.h"
+#include "dlist/state.h"
+#include "geometry/state.h"
+#include "glcore/state.h"
+#include "hwback/state.h"
 #include "icd/state.h"
+#include "pixel/state.h"
+#include "swrast/state.h"
+#include "texture/state.h"
+#include "vprog/state.h"
 
 // What a context has without a chip; the null context of threads without one is this alone.
 struct GenericContext {
@@ -10,6 +19,28 @@ struct GenericContext {
     ContextLifecycleProcs lifecycle;
     int32_t swapInterval;
     Visual visual;
+
+    AttribState state;
+    ValidationState validation;
+    GLenum renderMode;
+    GLenum error;  // the first since glGetError
+    ImplementationLimits limits;
+    ColorScales colorScales;
+    WindowTransform window;
+    CullVertexState cullVertex;
+    MatrixState matrices;
+    AttribStacks stacks;
+    ContextStrings strings;
+    ContextProcs procs;
+
+    GeometryState geometry;
+    BufferState buffers;
+    RasterState raster;
+    PixelState pixel;
+    ArrayState arrays;
+    TextureObjects textures;
+    ListState lists;
+    ProgramState programs;
 
     DispatchTable* dispatchInUse;  // the execute-side table: activeDispatch, or savedDispatch while a list is compiled
     DispatchTable compileDispatch;
@@ -20,4 +51,6 @@ struct GenericContext {
 struct GLContext : GenericContext {
     uint32_t applicationId;
     uint32_t appPatchFlags;  // AppPatchFlag bits
+    DeviceState device;
+    HwState hw;
 };

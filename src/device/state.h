@@ -1,6 +1,7 @@
 // The buffers of a drawable, and what a context carries of its chip.
 #pragma once
 
+#include "geometry/state.h"
 #include "icd/state.h"
 
 struct DrawableRecord;
@@ -84,4 +85,83 @@ struct DrawableBuffers {
     void (*unlock)(DrawableBuffers*);
     DrawableRecord* owner;
     void (*resizeBuffers)(DrawableBuffers*);  // installed by make-current
+};
+
+// The software queue of commands that a flush submits.
+struct CommandQueue {
+    bool valid;
+    uint32_t size;  // in bytes
+    void* allocation;
+    uint32_t *base, *cursor;
+    uint32_t* limit;        // openers flush when the cursor lies beyond it; the rest is reserve
+    uint32_t* packetStart;  // payload of the open vertex packet
+    uint32_t* countWord;    // of the open packet
+};
+
+// This context's part of the vertex buffer that all processes share (or of its own one in system memory).
+struct AgpCommandBuffer {
+    uint32_t *base, *cursor, *limit;
+    void* stagingAllocation;
+    uint32_t *stagingStart, *stagingCursor, *stagingMark;
+    void* systemMemory;
+    uint8_t slot;
+    bool slotHeld;
+    bool waiting;         // counted among the waiters for the busy word
+    uint32_t* dataStart;  // of the open primitive
+    uint32_t vertexBytes;
+    uint32_t* reservedBlock;  // register writes that the end of a batched primitive fills in
+    uint32_t reservedFormat, reservedSetup;
+    uint32_t indexCount;
+};
+
+struct SharedQueueBlock;
+
+// What the next primitive opened will be; also names the setup word and vertex format that it takes.
+enum HwPrimCode : uint8_t {
+    PrimNone = 0,
+    PrimPoints = 1,
+    PrimLines = 2,
+    PrimTriangles = 3,
+    PrimLineStrip = 4,
+    PrimTriangleStrip = 5,
+    PrimTriangleFan = 6,
+    PrimDescribed = 7,
+    PrimIndexedTriangles = 8,
+    PrimTrianglesIndexed = 9,
+    PrimCodeCount = 16,
+    PrimIndexedBit = 8,  // opens with indices in buffer mode
+    PrimSyncBit = 4,     // owes an end sequence when closed
+};
+
+using BeginPrimProc = void (*)(GLContext*, uint32_t code, int count);
+using EndPrimProc = void (*)(GLContext*, bool immediate);
+
+// What a context carries of its chip: the way to the engine and the state of the open primitive.
+struct DeviceState {
+    bool engineReady;  // the queue and the engine are set up for this context
+    bool procsReady;   // so are its procedures, buffers and tables
+    uint32_t processId;
+    HWND window;
+    volatile uint8_t* registerWindow;  // null: the engine can only be asked through the display driver
+    uint32_t bufferAddressBase;        // CPU address of video memory's first byte
+    bool fullStateRequest;             // the engine may have lost its state: send all of it with the next primitive
+    bool dropQueue;                    // the surfaces that queued commands name are gone
+    bool tnlOff;                       // the chip doesn't transform for this context
+    bool fsaaOn, coarseZOn, stereoOn;
+    uint8_t fsaaImageState;
+    int32_t bufferAccess;  // nested software accesses
+    bool vertexBlockMode;  // the write limit is the configured block, not the slot's end
+
+    uint32_t** writeCursor;  // the cursor that vertex words go to
+    Vertex* scratchVertices;
+    CommandQueue queue;
+    AgpCommandBuffer agp;
+    HANDLE sharedMutex, sharedMapping;
+    SharedQueueBlock* shared;
+    bool bufferMode;
+
+    uint8_t openState;  // 0 nothing open, 1 opened by the last begin, 2 the same primitive goes on
+    uint8_t openCode;
+    BeginPrimProc beginPrim[2];
+    EndPrimProc closeHook;  // ends the open primitive
 };

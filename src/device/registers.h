@@ -1,0 +1,107 @@
+// The chip's registers by byte address, and the words of its command stream.
+#pragma once
+
+#include <cstdint>
+
+enum Register : uint32_t {
+    REG_BUFCTL = 0x8A84,  // buffer and clear control; three words, then four of coarse Z
+    REG_BUFCTL1 = 0x8A88,
+    REG_BUFCTL2 = 0x8A8C,
+    REG_COARSE_Z = 0x8A90,
+    REG_DEPTH_CLEAR = 0x8AA4,
+    REG_VTX_HIGHSLOT = 0x8AA8,
+    REG_VTX_WORDMASK = 0x8AAC,
+    REG_VTX_SLOTS0 = 0x8AB0,
+    REG_VTX_SLOTS1 = 0x8AB4,
+    REG_VTX_SLOTS2 = 0x8AB8,
+    REG_VTX_SLOTS3 = 0x8ABC,
+    REG_VB_ADDR = 0x8AC0,  // vertex data of a primitive in buffer mode
+    REG_VB_COUNT = 0x8AC8,
+    REG_VB_AUX = 0x8ACC,
+    REG_VB_KICK = 0x8AD0,  // bit 0: indices follow; bits 2 on: bytes of data in system memory
+    REG_POLY_OFFSET_FACTOR = 0x8AD4,
+    REG_POLY_OFFSET_UNITS = 0x8AD8,
+    REG_VTX_TEXDIM = 0x8ADC,
+    REG_VTX_SIZE = 0x8AE0,  // dwords of a vertex in bits 20 to 25, AGP request in 28 on, count in the low 20
+    REG_VTX_SIZE1 = 0x8AE4,
+    REG_PRIM_SETUP = 0x8AE8,
+    REG_STEREO = 0x8AEC,  // function, scale, offset
+    REG_STEREO_SCALE = 0x8AF0,
+    REG_STEREO_OFFSET = 0x8AF4,
+    REG_ENABLE0 = 0x8B00,
+    REG_ENABLE1 = 0x8B04,
+    REG_DEPTH = 0x8B08,       // pitch / 4, function, format
+    REG_DEPTH_MASK = 0x8B0C,  // depth and stencil write mask
+    REG_DEPTH_STEREO = 0x8B10,
+    REG_DEPTH_ADDR = 0x8B14,
+    REG_ALPHA_TEST = 0x8B18,
+    REG_DEPTH_ADDR2 = 0x8B1C,  // of the second eye
+    REG_COLORBUF = 0x8B20,     // pitch / 4, format, logic op
+    REG_COLOR_MASK = 0x8B24,
+    REG_COLOR_ADDR = 0x8B28,
+    REG_COLORBUF2 = 0x8B2C,  // the same three of the second eye
+    REG_COLOR_MASK2 = 0x8B30,
+    REG_COLOR_ADDR2 = 0x8B34,
+    REG_LINE_STIPPLE = 0x8B38,
+    REG_FOG = 0x8B3C,
+    REG_FOG1 = 0x8B40,
+    REG_FOG2 = 0x8B44,
+    REG_FOG3 = 0x8B48,
+    REG_STENCIL_0 = 0x8B50,
+    REG_STENCIL_1 = 0x8B54,
+    REG_BLEND_0 = 0x8B5C,
+    REG_BLEND_1 = 0x8B60,
+    REG_CLIP_Y = 0x8B64,  // first << 13 | last
+    REG_CLIP_X = 0x8B68,
+    REG_CONFIG = 0x8B90,    // four words
+    REG_TEX_UNIT = 0x8BA0,  // a block of 0x60 bytes for each unit
+    REG_STAGE_CTL = 0x8D30,
+    REG_STAGE_COLOR = 0x8D34,  // one word for each of four stages
+    REG_STAGE_ALPHA = 0x8D44,
+    REG_COARSE_Z_CLEAR = 0x8D5C,
+    REG_SYNC = 0x8D60,
+    REG_PRIM_END = 0x8D64,
+    REG_CLIP_FLOAT = 0x8D68,   // y0, y1 - 1, x0, x1 - 1
+    REG_POINT_PARAM = 0x8D78,  // three words
+    REG_STAGE_GLOBAL = 0x8D90,
+    REG_STAGE2048 = 0x8DB0,
+    REG_PS_CONFIG = 0x8E90,
+    REG_CLIP_PLANE_CTL = 0x8EA0,
+    REG_TNL_CTL0 = 0x9400,
+    REG_TNL_CTL1 = 0x9404,
+    REG_VIEWPORT = 0x9408,  // x scale, x offset, y scale, y offset, z scale, z offset
+    REG_MATRIX = 0x95A0,
+    REG_MODELVIEW = 0x95E0,
+    REG_NORMAL_MATRIX = 0x9610,
+    REG_TNL_CTL2048 = 0x9900,
+    REG_CLIP_PLANES = 0x9904,
+    REG_POINT_PARAM3 = 0x9940,  // four words
+    REG_LIGHT_CTL0 = 0x9A00,
+    REG_LIGHT_CTL1 = 0x9A04,
+    REG_MATERIAL_A = 0x9A10,
+    REG_TNL_FOG = 0x9A54,
+    REG_MATERIAL_B = 0x9A60,
+    REG_LIGHT_MODEL_AMBIENT = 0x9AA4,
+    REG_LIGHT = 0x9B00,
+
+    RegisterStart = 0x8A80,
+    RegisterEnd = 0x9F00,
+};
+
+constexpr uint32_t TexUnitBlock = 0x60;
+
+// Headers of the command stream.
+constexpr uint32_t RegWriteHeader = 0x36800000;  // | register; one value follows
+constexpr uint32_t VertexPacketHeader = 0xB68A0000;
+constexpr uint32_t BlitHeader = 0x968A0000;  // | operation
+constexpr uint32_t BlitDataHeader = 0xD68A0000;
+constexpr uint32_t PacketCount = 0x62100000;  // | dwords that follow
+constexpr uint32_t NopCommandWord = 0x168F0000;
+
+// The contents of all registers, by address.
+struct RegisterImage {
+    uint32_t words[(RegisterEnd - RegisterStart) / 4];
+
+    uint32_t& operator[](uint32_t address) { return words[(address - RegisterStart) / 4]; }
+    uint32_t operator[](uint32_t address) const { return words[(address - RegisterStart) / 4]; }
+};

@@ -1,0 +1,150 @@
+// The vertex record, and what a context carries of the geometry pipeline.
+#pragma once
+
+#include "context/basics.h"
+
+constexpr int MaxTextureUnits = 4;
+constexpr int MaxLights = 8;
+constexpr int MaxClipPlanes = 6;
+constexpr int MaxGenericAttribs = 16;
+
+enum VertexFlag : uint32_t {
+    VertexFrontColor = 0x1,  // derived data that the record holds
+    VertexBackColor = 0x2,
+    VertexTexCoords = 0x4,
+    VertexEyeNormal = 0x8,
+    VertexEyePosition = 0x10,
+    VertexProjected = 0x20,
+    VertexFog = 0x40,
+    VertexEdge = 0x1000,  // the edge that starts here is a boundary edge
+    VertexCulled = 0x2000,
+    VertexSizeShift = 14,  // two bits: components given minus 1; 0 has nothing to finish
+    VertexOutcodes = 0xFFFF0000,
+    VertexOutsideUserPlane0 = 0x400000,
+    VertexClipMask = VertexOutcodes | VertexCulled,
+};
+
+// One vertex of the software path. Emitters and generated code address the fields by position.
+struct Vertex {
+    float object[4];
+    float normal[4];  // the eye-space normal once VertexEyeNormal is set
+    float clip[4];
+    uint32_t flags;
+    float (*colors)[4];  // the record's own frontColor or backColor; the secondary colour stands two places further
+    float fog;           // blend factor
+    float fogCoord;
+    float window[3];
+    float inverseW;
+    float eye[4];
+    float texCoord[MaxTextureUnits][4];
+    float frontColor[4], backColor[4];  // in colour-buffer units; the index in the first float
+    float frontSecondary[4], backSecondary[4];
+    uint32_t packedColor, packedSecondary;  // 0xAARRGGBB
+    uint32_t packedFog;                     // the factor in the top byte
+    float pointSize;
+    float generic[MaxGenericAttribs][4];
+    float weights[4];
+    float matrixIndices[4];
+};
+static_assert(sizeof(Vertex) == 528);
+
+// Derived data that vertices need, as vertex flags; decided by validation.
+struct NeedMasks {
+    uint32_t base;         // of every vertex
+    uint32_t front, back;  // of a front and of a back face
+    uint32_t cached;       // before a state change inside glBegin and glEnd
+};
+
+using VertexProc = void (*)(GLContext*, Vertex*);
+using ProjectProc = uint32_t (*)(GLContext*, Vertex*);  // answers the outcodes
+using FinishProc = void (*)(GLContext*, Vertex*, uint32_t needs);
+using LightingProc = void (*)(GLContext*, int face, Vertex*);
+using TexGenProc = void (*)(GLContext*, int unit, Vertex*);
+using PointProc = void (*)(GLContext*, Vertex*);
+using LineProc = void (*)(GLContext*, Vertex*, Vertex*);
+using TriangleProc = void (*)(GLContext*, Vertex*, Vertex*, Vertex*);
+using ClipTriangleProc = void (*)(GLContext*, Vertex*, Vertex*, Vertex*, uint32_t clipCode);
+using PolygonProc = void (*)(GLContext*, Vertex* first, int count);
+using ClipInterpProc = void (*)(Vertex* result, const Vertex* outside, const Vertex* inside, float t);
+
+// One kind of primitive: the public slot may hold the lazy procedure, which puts the real one there at its first call.
+template <class Proc> struct PrimitiveSlot { Proc proc, real, lazy; };
+
+// The procedures that the current state needs for vertices and primitives.
+struct GeometryProcs {
+    ProjectProc project[3];                      // for 2, 3 and 4 components
+    FinishProc finish[4];                        // by the size in the vertex flags
+    LightingProc light, lightTarget, lightFull;  // the last without the fog wrapper, for the raster position
+    TexGenProc texGen[MaxTextureUnits], texGenBase[MaxTextureUnits];
+    VertexProc texCoords;
+    float (*fogFactor)(GLContext*, const Vertex*);
+
+    PrimitiveSlot<PointProc> point;
+    PrimitiveSlot<LineProc> line;
+    PrimitiveSlot<TriangleProc> triangle;
+    LineProc clipLine;
+    ClipTriangleProc clipTriangle;
+    PolygonProc polygon;
+    ClipInterpProc polygonClipInterp, lineClipInterp;
+
+    ContextProc colorMaterial;
+    ContextProc pendingFinish;  // finishes the vertices buffered since glBegin before a state change
+    void (*rectangle)(GLContext*, float x1, float y1, float x2, float y2);
+    void (*evalCoord1)(GLContext*, float u);
+    void (*evalCoord2)(GLContext*, float u, float v);
+};
+
+struct FeedbackState {
+    bool overflow;
+    float *base, *cursor;
+    int32_t size;
+    GLenum type;
+};
+
+struct SelectState {
+    bool hitPending;
+    uint32_t *names, *nameTop;  // the name stack
+    bool overflow;
+    uint32_t *base, *cursor;
+    int32_t size;
+    int32_t hits;
+    uint32_t* depthPair;  // of the open hit record
+};
+
+// The grids of glMapGrid.
+struct EvalGrid {
+    float u1, u2;
+    int32_t un;
+    struct {
+        float u1, u2;
+        int32_t un;
+        float v1, v2;
+        int32_t vn;
+    } map2;
+};
+
+struct EvalMap1 {
+    int32_t components, order;
+    float u1, u2;
+    float* points;
+};
+struct EvalMap2 {
+    int32_t components, uOrder, vOrder;
+    float u1, u2, v1, v2;
+    float* points;
+};
+constexpr int EvalMapCount = 9;
+
+struct GeometryState {
+    GeometryProcs procs;
+    NeedMasks needs;
+    Vertex* provoking;     // gives the colour of a flat primitive
+    bool lineStarted;      // false: the next segment starts the stipple pattern anew
+    uint32_t edgeFlagBit;  // VertexEdge or 0
+    uint32_t tnlEdgeMask;  // the same for the transform batch: all ones, or without bit 14
+    Vertex* clipPool;      // 2 x (user planes + 6) records for the clipper
+    FeedbackState feedback;
+    SelectState select;
+    EvalMap1 maps1[EvalMapCount];
+    EvalMap2 maps2[EvalMapCount];
+};

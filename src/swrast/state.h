@@ -1,0 +1,172 @@
+// The software buffer objects of a context, and the state of the software rasterizer.
+#pragma once
+
+#include "device/state.h"
+#include "texture/state.h"
+
+constexpr int MaxSpan = 2048;
+
+// One fragment for the single-fragment store procedures.
+struct Fragment {
+    int32_t x, y;    // window coordinates with the origin's bias
+    uint32_t z;      // 32-bit fraction of the depth range
+    float color[4];  // in colour-buffer units; the index in the first
+};
+
+// The head of every software buffer object: ties the context to one buffer of its drawable while it is current there.
+struct SwBuffer {
+    GLContext* context;
+    BufferRecord* record;
+    bool (*update)(SwBuffer*, int x, int y, int width, int height, uint32_t mask);  // the drawable changed
+    void (*attach)(SwBuffer*, BufferRecord*, GLContext*);
+    void (*detach)(SwBuffer*);
+    void (*release)(SwBuffer*, GLContext*);
+};
+
+// A stage of a span or line run. True: it left a partial coverage mask, go on with the masked list.
+using SpanStage = bool (*)(GLContext*);
+
+struct SwColorBuffer : SwBuffer {
+    int32_t redMax, greenMax, blueMax, alphaMax;  // of the stored channels; redMax is the index mask in index mode
+    float max[4], inverseMax[4];                  // R, G, B, A
+    int32_t redShift, greenShift, blueShift, alphaShift;
+    uint8_t* alphaTestTable;       // of the context; on the front buffer only
+    uint32_t writeMask, keepMask;  // pixel bits that a store changes, and takes from the destination
+    void (*pick)(GLContext*, SwColorBuffer*);
+    void (*storeFragment)(SwColorBuffer*, const Fragment*);
+    float* (*fetchPixel)(SwColorBuffer*, int x, int y, float color[4]);
+    SpanStage storeSpan, storeSpanMasked;
+    void (*clear)(SwColorBuffer*);
+    void (*clearRect)(SwColorBuffer*, int x0, int y0, int x1, int y1);
+};
+
+// The depth storage of a drawable, shared by the contexts that draw there; hangs on its depth buffer's record.
+struct DepthRangeRecord {
+    uint32_t bias, shift;  // stored value = (z >> shift) + bias
+    uint32_t maximum;
+    bool needsFullClear;
+    bool mirrored;
+};
+
+struct SwDepthBuffer : SwBuffer {
+    uint32_t zMax;  // the largest window z
+    GLenum depthFunc;
+    float offsetUnit;  // the depth fraction of one polygon-offset unit
+    void (*pickTest)(GLContext*, SwDepthBuffer*, int index);
+    bool (*test)(SwDepthBuffer*, int x, int y, uint32_t z);
+    void (*clear)(SwDepthBuffer*);
+    uint32_t (*fetchZ)(SwDepthBuffer*, int x, int y);
+};
+
+struct SwStencilBuffer : SwBuffer {
+    uint8_t *testTable, *failTable, *depthFailTable, *depthPassTable;  // by stored value
+    void (*validate)(GLContext*);
+    void (*store)(SwStencilBuffer*, int x, int y, uint8_t value);
+    uint8_t (*fetch)(SwStencilBuffer*, int x, int y);
+    bool (*test)(SwStencilBuffer*, int x, int y);
+    void (*failOp)(SwStencilBuffer*, int x, int y);
+    void (*depthFailOp)(SwStencilBuffer*, int x, int y);
+    void (*depthPassOp)(SwStencilBuffer*, int x, int y);
+    void (*clear)(SwStencilBuffer*);
+};
+
+struct SwAccumBuffer : SwBuffer {
+    float scale[4], inverseScale[4];
+    void (*clear)(SwAccumBuffer*);
+};
+
+// The buffer objects of a context, and the rules of software access to them. A drawing call takes the render lock: it
+// counts up `renderNesting` and calls lockContext when that became 1.
+struct BufferState {
+    SwColorBuffer front, back;
+    SwStencilBuffer stencil;
+    SwDepthBuffer depth, stereoDepth;
+    SwAccumBuffer accum;
+    DrawableBuffers* drawable;  // on which the context is current
+
+    int32_t renderNesting;
+    SwColorBuffer* draw;
+    SwColorBuffer* read;
+    bool frontAndBack;
+    uint32_t lockMask;  // the buffers that drawing touches, as BufferMask
+    uint32_t drawBits, readBits;
+    uint32_t changedMask;  // of the drawable's last validation
+    void (*lock)(GLContext*, uint32_t mask);
+    void (*unlock)(GLContext*, uint32_t mask);
+    ContextProc lockContext, unlockContext;
+    bool (*nest)(GLContext*);    // true: an outer call holds the buffers
+    bool (*unnest)(GLContext*);  // true: an outer call still holds them
+    uint8_t accessNesting;
+    ContextProc beginAccess, endAccess;
+};
+
+struct SpanState {
+    int32_t x, y;
+    uint32_t z;
+    float color[4];
+    float texCoord[MaxTextureUnits][5];  // s, t, r, q and the level-of-detail factor
+    float fog;
+    int32_t length;
+    float colorStep[4];
+    uint32_t zStep, zStep32;  // over 1 and over 32 fragments
+    float texCoordStep[MaxTextureUnits][5];
+    float fogStep;
+    uint8_t* depthAddress;
+    uint8_t* stencilAddress;
+    float (*fragmentColors)[4];
+    float (*destinationColors)[4];
+    uint32_t* maskWords;  // bit 31 first
+    uint32_t stippleRows[32];
+    bool reject;
+    SwColorBuffer* colorBuffer;
+};
+
+template <int N> struct StageList {
+    SpanStage stages[N], masked[N];
+    int32_t count;
+    int32_t bufferStart;  // the first stage that depends on the colour buffer
+    ContextProc run;
+};
+
+struct SpanProcList : StageList<15> {};
+
+struct LineProcList : StageList<16> {
+    int32_t wideStart;  // the first stage that each row of a wide line repeats
+    ContextProc finish[2], finishMasked[2];
+};
+
+using BlendProc = void (*)(GLContext*, const float source[4], const float destination[4], float out[4]);
+
+// The procedures that the current state needs for fragments.
+struct RasterProcs {
+    SpanProcList span;
+    LineProcList lineRun;
+    PointProc pointRaster, trianglePoints;
+    LineProc lineUnfogged;
+    TriangleProc triangleEdges, fill, fillUnfogged;
+    void (*storeFragment)(SwColorBuffer*, const Fragment*);
+    void (*storeFragmentColor)(SwColorBuffer*, const Fragment*);
+    bool (*depthCompare)(uint32_t stored, void* element);
+
+    void (*applyFog)(GLContext*, Fragment*, float eyeDistance);
+    void (*blendFog)(GLContext*, float out[4], const float color[4], float factor);
+
+    void (*blendFragment)(GLContext*, SwColorBuffer*, const Fragment*, float out[4]);
+    BlendProc blendPixel, blendSource, blendDestination;
+    void (*blendEquation)(GLContext*, const float destination[4], float out[4]);
+
+    TextureSampler unitSample[MaxTextureUnits];
+    float (*lineLod)(GLContext*, int unit, float s, float t, float r, float q);
+    float (*polygonLod)(GLContext*, int unit, const void* derivatives, float s, float t, float r, float q);
+    void (*textureFragment)(GLContext*, float color[4], const float (*coords)[4], const float* lodFactors);
+};
+
+struct RasterState {
+    RasterProcs procs;
+    SpanState span;
+    uint8_t facingOfSign[2];     // the face of a negative and of a positive area: 0 front, 1 back
+    uint8_t culledFace;          // 0 front, 1 back, 2 none
+    uint8_t facePolygonMode[2];  // 0 point, 1 line, 2 fill
+    int32_t alphaTableSize;
+    float alphaToIndex;
+};

@@ -1,0 +1,136 @@
+// Texture objects, bindings and the state of texture units.
+#pragma once
+
+#include "geometry/state.h"
+
+struct NameTable;
+struct PixelSpanInfo;
+struct TexelFormatDesc;
+struct TextureObject;
+
+constexpr int TextureTargetCount = 4;  // 1D, 2D, 3D, cube map
+constexpr int TextureFaceCount = 6;
+constexpr int MaxTextureLevels = 12;
+
+// Bytes R, G, B, A of a texel; luminance, intensity and index in the first.
+struct TexelBytes {
+    uint8_t b[4];
+};
+
+struct TextureLevel {
+    uint8_t* data;                 // null: the level isn't defined
+    int32_t width, height, depth;  // with the border
+    int32_t imageSize;
+    int32_t innerWidth, innerHeight, innerDepth;
+    float innerWidthF, innerHeightF, innerDepthF;
+    int32_t log2Width, log2Height, log2Depth;
+    int32_t border;
+    GLenum requestedFormat, baseFormat;
+    int32_t texelFormatId;
+    bool compressOnUpload;
+    int32_t storageSize;
+    int32_t updateX, updateY, updateWidth, updateHeight;  // the last sub-image
+    int32_t srcBytesPerTexel;
+    int32_t componentBits[7];  // R, G, B, A, luminance, intensity, depth
+    const TexelFormatDesc* format;
+    void (*fetch)(const TextureLevel*, const TextureObject*, int image, int row, int column, TexelBytes* texel);
+};
+
+// What glTexParameter sets; glPushAttrib saves it for each bound object.
+struct TextureParams {
+    GLenum wrapS, wrapT, wrapR, minFilter, magFilter;
+    float borderColor[4];
+    float priority;
+    int32_t baseLevel, maxLevel;
+    float minLod, maxLod, lodBias;
+    bool generateMipmap;
+    GLenum depthTextureMode, compareMode, compareFunc;
+};
+
+struct TextureObjectMethods {
+    void (*destroy)(GLContext*, TextureObject*);
+    bool (*makeResident)(GLContext*, TextureObject*, float priority);
+    void (*invalidate)(GLContext*, TextureObject*);
+    void* (*allocLevel)(GLContext*, TextureObject*, TextureLevel*, int level, GLenum internalFormat, int width,
+                        int height, int depth, int border, int dimension);
+    void (*freeLevel)(GLContext*, TextureObject*, TextureLevel*);
+    void (*loadImage)(GLContext*, PixelSpanInfo*, TextureObject*, int level);
+    void (*copyImage)(GLContext*, PixelSpanInfo*, TextureObject*, TextureLevel*);
+};
+
+using LevelSampler = void (*)(const TextureObject*, const TextureLevel*, float s, float t, float r, TexelBytes* texel);
+using TextureFilter = void (*)(const TextureObject*, TexelBytes* texel, float lambda, float s, float t, float r);
+using TextureSampler = void (*)(GLContext*, TextureObject*, int unit, float color[4], float s, float t, float r,
+                                float rho2);
+using TextureEnvProc = void (*)(GLContext*, int unit, float color[4], const TexelBytes* texel);
+
+struct TextureObject {
+    int32_t refCount;  // first: the name tables count here
+    GLContext* context;
+    uint32_t name;
+    TextureParams params;
+    uint32_t hwUnitWords[5];  // the unit's registers as last built for this object
+    bool hwUnitWordsValid;
+    int32_t dimension;  // 1, 2, 3, or 6 for a cube map
+    int32_t levelCount;
+    TextureLevel** faceLevels[TextureFaceCount];
+    bool resident;
+    int32_t maxLog2Size;
+    float maxLevelF;
+    float minLodRho2, maxLodRho2;  // the level range as squared scale factors
+    float lodCrossover;
+    GLenum effectiveBaseFormat;
+    TextureObjectMethods methods;
+    TextureSampler sample;
+    TextureEnvProc env;
+    TextureFilter magFilter, minFilter;
+    LevelSampler linear, nearest;
+};
+
+struct TexGenState {
+    GLenum mode;
+    float eyePlane[4], objectPlane[4];
+};
+
+struct TextureEnvState {
+    GLenum mode;
+    float color[4];  // in colour-buffer units
+    GLenum combineRgb, combineAlpha;
+    int32_t sourceRgb[3], sourceAlpha[3];  // 0 texture, 1 constant, 2 primary, 3 previous, 4 + u the texture of unit u
+    int32_t operandRgb[3], operandAlpha[3];  // 0 colour, 1 one minus, 2 alpha, 3 one minus; for alpha 0 and 1
+    int32_t rgbScale, alphaScale;
+};
+
+struct TextureUnitState {
+    TexGenState texGen[4];  // S, T, R, Q
+    TextureEnvState env;
+    float lodBias;
+};
+
+// The GL_TEXTURE_BIT group of glPushAttrib; the parameters of the bound objects are saved beside it.
+struct TextureState {
+    uint32_t activeUnit;
+    TextureUnitState units[MaxTextureUnits];
+};
+
+// Shared by contexts that share lists; the manager of texture memory appends its own fields.
+struct TextureManager {
+    int32_t refCount;
+    void (*release)(GLContext*);
+    bool (*releaseSubTexBuffers)(GLContext*);
+};
+
+struct TextureObjects {
+    TextureManager* manager;
+    TextureObject* (*construct)(GLContext*, uint32_t name, GLenum target);
+    TextureObject* defaults[TextureTargetCount];
+    TextureObject* proxies[TextureTargetCount];
+    TextureObject* bindings[MaxTextureUnits][TextureTargetCount];
+    TextureObject* current[MaxTextureUnits];  // the object in use, chosen by validation; null: the unit doesn't texture
+    NameTable* names;
+
+    int32_t activeCount;  // units in use, from unit 0 on
+    uint8_t activeMask;
+    uint32_t kinds;  // four bits a unit: 1 one- or two-dimensional, 2 three-dimensional, 4 cube map, 8 projective
+    bool unitsUnchanged;
+};
