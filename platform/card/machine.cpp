@@ -1,0 +1,123 @@
+#include "card/machine.h"
+
+#include <sched.h>
+#include <signal.h>
+#include <sys/syscall.h>
+#include <unistd.h>
+
+#include <cerrno>
+#include <cstdio>
+
+#include "card/command_stream.h"
+#include "ddraw/video_memory.h"
+#include "os/os.h"
+
+namespace Card {
+
+namespace {
+
+uint32_t ThreadId() {
+    thread_local const auto id = static_cast<uint32_t>(syscall(SYS_gettid));
+    return id;
+}
+
+void Take(std::atomic<uint32_t>& owner) {
+    for (int spins = 0;; ++spins) {
+        uint32_t expected = 0;
+        if (owner.compare_exchange_weak(expected, ThreadId())) {
+            return;
+        }
+        sched_yield();
+        // A process that ended in the middle of a command leaves its lock behind.
+        if (spins % 1024 == 1023 && expected && kill(static_cast<pid_t>(expected), 0) && errno == ESRCH) {
+            owner.compare_exchange_strong(expected, 0);
+        }
+    }
+}
+
+}  // namespace
+
+Machine& State() {
+    static Machine* const machine = [] {
+        auto* machine = static_cast<Machine*>(Os::MachineMemory("card", sizeof(Machine)));
+        Take(machine->lockOwner);
+        if (!machine->ready) {
+            machine->chipIndex = 7;
+            machine->queueFlags = 0x40;
+            machine->window[StatusByte] = StatusIdle;
+            machine->ready = true;
+        }
+        machine->lockOwner = 0;
+        return machine;
+    }();
+    return *machine;
+}
+
+Lock::Lock() {
+    Take(State().lockOwner);
+}
+
+Lock::~Lock() {
+    State().lockOwner = 0;
+}
+
+uint32_t& RegisterWord(uint32_t address) {
+    return *reinterpret_cast<uint32_t*>(State().window + address);
+}
+
+int ChipFamily() {
+    switch (State().chipIndex) {
+        case 5:
+            return 256;
+        case 6:
+            return 512;
+        case 16:
+        case 17:
+        case 19:
+            return 2048;
+        default:
+            return 1024;
+    }
+}
+
+const uint8_t* SystemMemory(uint32_t address, uint32_t size) {
+    const auto in = [&](uint32_t start, uint32_t length) {
+        return address >= start && address - start <= length && size <= length - (address - start);
+    };
+    if (in(VideoMemory::AgpChipAddress, VideoMemory::AgpSize)) {
+        return VideoMemory::AgpBase() + (address - VideoMemory::AgpChipAddress);
+    }
+    if (in(StagingChipAddress, sizeof(Machine::staging))) {
+        return State().staging + (address - StagingChipAddress);
+    }
+    return nullptr;
+}
+
+uint8_t* SurfaceMemory(uint64_t offset, uint64_t size, const char* user) {
+    if (offset + size <= VideoMemory::Size &&
+        VideoMemory::Find(static_cast<uint32_t>(offset), static_cast<uint32_t>(size))) {
+        return VideoMemory::Base() + offset;
+    }
+    Fault(std::string(user) + " outside every live surface: " + std::to_string(size) + " bytes at offset " +
+          std::to_string(offset));
+    return nullptr;
+}
+
+std::string Hex(uint32_t value) {
+    char text[11];
+    snprintf(text, sizeof text, "0x%08X", value);
+    return text;
+}
+
+void Fault(const std::string& text) {
+    const StreamPosition& position = CurrentPosition;
+    std::string report = "card: " + text + "\n  words:";
+    const uint32_t first = position.at > 8 ? position.at - 8 : 0;
+    for (uint32_t i = first; i < position.count && i < position.at + 12; ++i) {
+        report += i == position.at ? " > " : " ";
+        report += Hex(position.words[i]).substr(2);
+    }
+    Os::ReportFault(report);
+}
+
+}  // namespace Card

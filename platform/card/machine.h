@@ -1,0 +1,66 @@
+// What the card keeps between submissions. All processes of the machine see one card.
+#pragma once
+
+#include <atomic>
+#include <cstdint>
+#include <string>
+
+namespace Card {
+
+struct Machine {
+    // The register window as programs map it: every register stands at its own address.
+    alignas(4096) uint8_t window[0x10000];
+
+    std::atomic<uint32_t> lockOwner;  // thread id
+    bool ready;
+
+    // What the display driver answers.
+    uint32_t chipIndex, queueFlags;
+    uint32_t shareWords[2];
+    struct BufferUse {
+        uint32_t chipAddress, processId;
+    } bufferUses[64];
+
+    // Submitted words that have not run yet, and the vertex data that their submitter held in its own memory.
+    bool delayed;
+    uint32_t wordsPerWait;
+    uint32_t queueHead, queueTail, stagedBytes;
+    uint32_t queue[4 << 20];
+    uint8_t staging[16 << 20];
+
+    // Between two commands that belong together.
+    bool indicesFollow, texelsFollow;
+    uint32_t blit[8];
+};
+
+Machine& State();
+
+// Keeps other threads and processes off the card.
+class Lock {
+public:
+    Lock();
+    ~Lock();
+    Lock(const Lock&) = delete;
+};
+
+constexpr uint32_t StatusByte = 0x85CF;  // bit 7: no submitted work is left
+constexpr uint8_t StatusIdle = 0x80;
+
+uint32_t& RegisterWord(uint32_t address);
+
+// 256, 512, 1024 or 2048.
+int ChipFamily();
+
+// Chip addresses of vertex data that was copied out of a process.
+constexpr uint32_t StagingChipAddress = 0x60000000;
+
+// The memory behind a range of chip addresses outside video memory, or null.
+const uint8_t* SystemMemory(uint32_t address, uint32_t size);
+// The memory behind a range that must lie in one live surface; else reports the fault and answers null.
+uint8_t* SurfaceMemory(uint64_t offset, uint64_t size, const char* user);
+
+// Reports a fault in the command stream with the words around it.
+void Fault(const std::string& text);
+std::string Hex(uint32_t value);
+
+}  // namespace Card
