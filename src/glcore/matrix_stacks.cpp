@@ -26,11 +26,9 @@ void PickCombinedMatrixProcs(GLContext* context, Matrix* combined) {
 
 void ValidateModelViewInverse(GLContext* context, MatrixStackEntry* entry) {
     InvertMatrix(&entry->inverse, &entry->matrix);
-    if (context->state.enable.bits & EnableRescaleNormal) {
-        const float* m = entry->inverse.m;
-        const double length = std::sqrt(double(m[2]) * m[2] + double(m[6]) * m[6] + double(m[10]) * m[10]);
-        entry->normalScale = length == 0 ? 1 : float(1 / length);
-    }
+    const float* m = entry->inverse.m;
+    const double length = std::sqrt(double(m[2]) * m[2] + double(m[6]) * m[6] + double(m[10]) * m[10]);
+    entry->normalScale = length == 0 ? 1 : float(1 / length);
     SetInverseTransformProcs(&entry->inverse);
     entry->inverseStale = false;
     context->hw.dirty |= REG_DIRTY_NORMAL_MATRIX;
@@ -38,6 +36,13 @@ void ValidateModelViewInverse(GLContext* context, MatrixStackEntry* entry) {
 }
 
 // ---- What a change of each kind of matrix brings with it -----------------------------------------------------------
+
+// A vertex program may read any matrix.
+static void MarkProgramMatrices(GLContext* context) {
+    if (context->state.enable.bits & EnableVertexProgram) {
+        MarkDirty(context, DIRTY_PROGRAM);
+    }
+}
 
 // Makes the top modelview entry's combined matrix that of the projection in force.
 static void CombineWithProjection(GLContext* context) {
@@ -110,6 +115,7 @@ static MatrixStackEntry* TopOfMode(GLContext* context) {
 // Follows up a change of the current mode's matrix.
 static void MatrixChanged(GLContext* context) {
     PickMatrixProcs(context, &TopOfMode(context)->matrix);
+    MarkProgramMatrices(context);
     switch (context->state.transform.matrixMode) {
         case GL_MODELVIEW:
             return ModelViewChanged(context);
@@ -177,6 +183,7 @@ void APIENTRY ExecPopMatrix(void) {
     if (!context) {
         return;
     }
+    MarkProgramMatrices(context);
     MatrixState& matrices = context->matrices;
     switch (context->state.transform.matrixMode) {
         case GL_MODELVIEW:
@@ -194,6 +201,7 @@ void APIENTRY ExecPopMatrix(void) {
         default: {
             const PlainStack plain = PlainStackOfMode(context);
             if (Pop(plain.stack)) {
+                PickMatrixProcs(context, &plain.stack->top->matrix);
                 MarkDirty(context, plain.dirty);
             }
         }
@@ -259,6 +267,7 @@ template <class Multiply> static void MultCurrentMatrix(GLContext* context, Mult
     }
     PickMatrixProcs(context, &top->matrix);
     top->inverseStale = true;
+    MarkProgramMatrices(context);
     MarkDirty(context, DIRTY_TRANSFORM);
     multiply(&top->combined);
     PickCombinedMatrixProcs(context, &top->combined);

@@ -177,7 +177,8 @@ void APIENTRY ExecClipPlane(GLenum plane, const GLdouble* equation) {
     const float objectPlane[4] = {float(equation[0]), float(equation[1]), float(equation[2]), float(equation[3])};
     const Matrix& inverse = ModelViewWithInverse(context)->inverse;
     inverse.transform4(context->state.transform.clipPlanes[index], objectPlane, &inverse);
-    MarkDirty(context, DIRTY_GENERIC);
+    const bool programOn = context->state.enable.bits & EnableVertexProgram;  // may read the planes
+    MarkDirty(context, programOn ? DIRTY_GENERIC | DIRTY_PROGRAM : DIRTY_GENERIC);
     context->hw.generatedCodeDirty |= TnlDirtyClipPlanes;
 }
 
