@@ -61,6 +61,13 @@ void PickTextureProcs(GLContext* context);
 // Answers the index of the depth test chosen, 0 when depth testing is off.
 int PickDepthTestProc(GLContext* context);
 
+// Derives the lighting part of the needs of the transform batch from the enables and the light model.
+void UpdateVertexNeedFlags(GLContext* context);
+// Follows up a change of the colour that materials track, or of what they track.
+void ColorMaterialChanged(GLContext* context);
+// Follows up a change of the polygon stipple pattern, also one by glPopAttrib or a display list.
+void PolygonStippleChanged(GLContext* context);
+
 // ---- Matrices ------------------------------------------------------------------------------------------------------
 
 void CopyMatrix(Matrix* destination, const Matrix* source);    // elements and type, not the transform procedures

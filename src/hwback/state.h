@@ -42,6 +42,17 @@ enum TnlDirtyBit : uint32_t {
     TnlDirtyModelView = 0x200000,
 };
 
+// The lighting part of TnlNeedFlags; the other bits belong to the choice of the vertex path.
+enum TnlNeedFlag : uint32_t {
+    TnlNeedLighting = 0x20000,
+    TnlNeedNormalize = 0x40000,
+    TnlNeedRescale = 0x80000,
+    TnlNeedColorMaterial = 0x100000,
+    TnlNeedLocalViewer = 0x200000,
+    TnlNeedTwoSide = 0x400000,
+    TnlNeedSeparateSpecular = 0x800000,
+};
+
 struct HwState {
     RegisterImage built;  // by validation
     RegisterImage sent;
@@ -49,9 +60,11 @@ struct HwState {
     uint32_t texDirty;    // eight bits a unit
     uint32_t stageDirty;  // family 2048
     bool statePending;
+    bool tnlBatchOn;                  // vertices go through the transform batch
+    uint32_t projectiveUnits;         // texture units whose coordinates have a q
     bool repickDrawPath;              // the render mode changed: choose the draw procedures anew
     uint8_t fallback[PrimCodeCount];  // nonzero: the software draws primitives of this code
     bool swPathsActive;               // some class is drawn by software: derived lighting values are kept
-    uint32_t tnlNeeds;                // TnlNeedFlags
+    uint32_t tnlNeeds;                // TnlNeedFlag
     uint32_t generatedCodeDirty;      // TnlDirtyBits
 };

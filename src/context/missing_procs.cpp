@@ -1,0 +1,14 @@
+// Stands in for procedures that the driver doesn't have yet: they do nothing. A real definition elsewhere replaces the
+// weak one here.
+#include "device/device.h"
+#include "hwback/hwback.h"
+#include "pixel/pixel.h"
+
+#define MISSING __attribute__((weak))
+
+MISSING void MarkTexUnitProjective(GLContext*, int) {}
+MISSING void UpdateLineStippleTexture(GLContext*) {}
+MISSING void UpdatePolygonStippleTexture(GLContext*) {}
+MISSING void CreateSmoothPointTexture(GLContext*) {}
+MISSING void UnpackStipple(GLContext*, const GLubyte*, PolygonStipple*) {}
+MISSING void EnableStencilInDepthBuffer(GLContext*) {}
