@@ -154,9 +154,8 @@ static bool IsWow64() {
         return false;
     }
     BOOL wow64 = FALSE;
-    auto isWow64Process = reinterpret_cast<BOOL(WINAPI*)(HANDLE, BOOL*)>(GetProcAddress(kernel, "IsWow64Process"));
-    if (isWow64Process) {
-        isWow64Process(GetCurrentProcess(), &wow64);
+    if (void* probe = reinterpret_cast<void*>(GetProcAddress(kernel, "IsWow64Process"))) {
+        reinterpret_cast<BOOL(WINAPI*)(HANDLE, BOOL*)>(probe)(GetCurrentProcess(), &wow64);
     } else {
         OutputDebugStringA(" Load kernel32.dll succeess but there is no IsWow64Process function exist. \n");
     }
