@@ -44,11 +44,13 @@ struct ClientArrayState {
     uint32_t clientActiveUnit;
 };
 
+enum VarFlag : uint8_t { VarValid = 1, VarInUse = 2 };  // of the vertex array range
+
 struct ArrayState {
     ClientArrayState client;
     int32_t lockedFirst, lockedCount;
     bool locked;
-    uint8_t varFlags;  // vertex array range: bit 0 valid, bit 1 in use
+    uint8_t varFlags;
     const void* varBase;
     int32_t varLength;
 };

@@ -20,3 +20,6 @@ void DumpFrameInfo(DumpEvent event);
 bool ValidateDrawableBuffers(DrawableBuffers* buffers, int x, int y, int width, int height);
 // Ends the process with a message when video memory is too small for the window's buffers.
 void CheckVideoMemory(HWND window, const Visual& visual);
+
+// Stencil values lie in the depth buffer's words only from the first use of stencil on.
+void EnableStencilInDepthBuffer(GLContext* context);

@@ -87,7 +87,7 @@ struct GeometryProcs {
     PolygonProc polygon;
     ClipInterpProc polygonClipInterp, lineClipInterp;
 
-    ContextProc colorMaterial;
+    ContextProc colorMaterial;  // after every change of the current colour
     ContextProc pendingFinish;  // finishes the vertices buffered since glBegin before a state change
     void (*rectangle)(GLContext*, float x1, float y1, float x2, float y2);
     void (*evalCoord1)(GLContext*, float u);

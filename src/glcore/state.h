@@ -44,8 +44,6 @@ struct MatrixStack {
 struct MatrixState {
     MatrixStack modelView, projection, texture[MaxTextureUnits], color, program[MaxProgramMatrices];
     uint32_t nextProjectionSequence;
-    // Of the current matrix mode:
-    ContextProc push, pop, loadIdentity;
 };
 
 // ---- Attribute groups ----------------------------------------------------------------------------------------------
@@ -334,7 +332,7 @@ struct ContextProcs {
     ContextProc flush, finish;  // glFlush and glFinish
     ContextProc finishEngine;   // submits everything and waits until the engine is idle
     ContextProc validate;       // run by the next drawing call after a state change
-    ContextProc pickBlend, pickColorMaterial, pickTextures, pickTexGen, pickFog, pickMatrixMode;
+    ContextProc pickBlend, pickColorMaterial, pickTextures, pickTexGen, pickFog;
     ContextProc pickPoints, pickLines, pickTriangles, pickBitmap, pickPixels, pickShadeModel, pickClipInterp;
     ContextProc pickDrawBuffer, pickFragmentStore, pickSpans, pickProject, pickArrays, pickBatch;
     ContextProc pickDepth;

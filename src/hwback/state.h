@@ -34,6 +34,25 @@ enum RegDirtyBit : uint32_t {
     REG_DIRTY_TNL = 0x07FFC000,  // all of the chip's transform and lighting
 };
 
+// What the generated transform and lighting code has to take up anew.
+enum TnlDirtyBit : uint32_t {
+    TnlDirtyProjection = 0x400,
+    TnlDirtyViewport = 0x10000,
+    TnlDirtyClipPlanes = 0x40000,
+    TnlDirtyModelView = 0x200000,
+};
+
+// The lighting part of TnlNeedFlags; the other bits belong to the choice of the vertex path.
+enum TnlNeedFlag : uint32_t {
+    TnlNeedLighting = 0x20000,
+    TnlNeedNormalize = 0x40000,
+    TnlNeedRescale = 0x80000,
+    TnlNeedColorMaterial = 0x100000,
+    TnlNeedLocalViewer = 0x200000,
+    TnlNeedTwoSide = 0x400000,
+    TnlNeedSeparateSpecular = 0x800000,
+};
+
 struct HwState {
     RegisterImage built;  // by validation
     RegisterImage sent;
@@ -41,8 +60,11 @@ struct HwState {
     uint32_t texDirty;    // eight bits a unit
     uint32_t stageDirty;  // family 2048
     bool statePending;
+    bool tnlBatchOn;                  // vertices go through the transform batch
+    uint32_t projectiveUnits;         // texture units whose coordinates have a q
+    bool repickDrawPath;              // the render mode changed: choose the draw procedures anew
     uint8_t fallback[PrimCodeCount];  // nonzero: the software draws primitives of this code
     bool swPathsActive;               // some class is drawn by software: derived lighting values are kept
-    uint32_t tnlNeeds;                // TnlNeedFlags
+    uint32_t tnlNeeds;                // TnlNeedFlag
     uint32_t generatedCodeDirty;      // TnlDirtyBits
 };

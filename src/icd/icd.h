@@ -84,6 +84,9 @@ struct RegistryConfig {
 };
 extern RegistryConfig Config;
 
+// Bit 4: red and blue glasses; the others belong to the stereo presentation.
+extern uint32_t StereoFlags;
+
 void ReadRegistryConfig();
 // The path of the display driver's key below HKEY_LOCAL_MACHINE, at least 256 characters; empty when it isn't there.
 void GetDisplayDriverKey(char* path);

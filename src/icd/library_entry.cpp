@@ -1,5 +1,69 @@
+#include "device/device.h"
+#include "icd/contexts.h"
+#include "icd/diagnostics.h"
+#include "icd/dispatch.h"
+#include "icd/drawables.h"
 #include "icd/exports.h"
+#include "icd/threads.h"
 
-BOOL WINAPI DllMain(HINSTANCE instance, DWORD reason, void* reserved) {
-    return TRUE;
+HINSTANCE ModuleHandle;
+bool IsWindows9x;
+bool LibraryAttached;
+
+// Also undoes an attach that failed half-way; the system sends the notice after a refused load too.
+static bool ProcessDetach() {
+    if (!LibraryAttached) {
+        return true;
+    }
+    LibraryAttached = false;
+    DumpFrameInfo(DumpEvent::End);
+    DeleteAllContexts();
+    DeleteAllDrawables();
+    bool detached = !DeviceHooks.processDetach || DeviceHooks.processDetach(GetCurrentThreadId());
+    detached &= FreeThreadSlots();
+    FreeNullContext();
+    CloseErrorLog();
+    DeleteProcessLock();
+    return detached;
+}
+
+static bool ProcessAttach(HINSTANCE instance) {
+    ModuleHandle = instance;
+    OSVERSIONINFOA version = {sizeof version};
+    if (!GetVersionExA(&version)) {
+        return false;
+    }
+    IsWindows9x = version.dwPlatformId == VER_PLATFORM_WIN32_WINDOWS;
+    ReadErrorLogLevel();
+    if (!AllocateThreadSlots()) {
+        return false;
+    }
+    CreateProcessLock();
+    LibraryAttached = true;
+    bool ready = CreateNullContext() && AttachThread() &&
+                 (!DeviceHooks.processAttach || DeviceHooks.processAttach(GetCurrentThreadId()));
+    if (!ready) {
+        ProcessDetach();
+    }
+    return ready;
+}
+
+BOOL WINAPI DllMain(HINSTANCE instance, DWORD reason, void*) {
+    switch (reason) {
+        case DLL_PROCESS_ATTACH:
+            if (!ProcessAttach(instance)) {
+                return FALSE;
+            }
+            ReadRegistryConfig();
+            DumpFrameInfo(DumpEvent::Start);
+            return TRUE;
+        case DLL_THREAD_ATTACH:
+            return AttachThread();
+        case DLL_THREAD_DETACH:
+            return DetachThread();
+        case DLL_PROCESS_DETACH:
+            return ProcessDetach();
+        default:
+            return TRUE;
+    }
 }

@@ -1,0 +1,114 @@
+// The GL state machine: what other folders call of it.
+#pragma once
+
+#include "context/context.h"
+#include "icd/icd.h"
+
+// ---- Entry points --------------------------------------------------------------------------------------------------
+
+// Records a GL error in the calling thread's context; the first one stays until glGetError.
+void SetGLError(GLenum code);
+
+// The calling thread's context for a call that is illegal between glBegin and glEnd; null, with the error recorded,
+// there.
+inline GLContext* GetContextOutsideBegin() {
+    GLContext* context = GetCurrentContext();
+    if (context->validation.beginState == InsideBegin) {
+        SetGLError(GL_INVALID_OPERATION);
+        return nullptr;
+    }
+    return context;
+}
+
+// Has the next drawing call validate these groups of state.
+inline void MarkDirty(GLContext* context, uint32_t groups, uint32_t tables = 0) {
+    context->validation.beginState = NeedsValidation;
+    context->validation.dirtyGroups |= groups;
+    context->validation.dirtyTables |= tables;
+}
+
+// ---- Life of a context ---------------------------------------------------------------------------------------------
+
+// The creation step: allocates what depends on the limits alone. False when memory ran out; FreeContextData then frees
+// what was made.
+bool InitGenericContextObjects(GLContext* context);
+// The GL defaults, at the first make-current: some depend on the drawable.
+void InitGenericContext(GLContext* context);
+// Brings the stored colours into colour-buffer units, once, after InitGenericContext.
+void ScaleStoredColors(GLContext* context);
+void FreeContextData(GLContext* context);
+bool CopyContextState(GLContext* destination, GLContext* source, uint32_t attributeMask);
+
+// ---- Validation ----------------------------------------------------------------------------------------------------
+
+bool ValidateVertexState(GLContext* context);
+void ValidateAndPickProcs(GLContext* context);
+
+void PickTexGenProcs(GLContext* context);
+void PickFogProcs(GLContext* context);
+void PickPointProcs(GLContext* context);
+void PickLineProcs(GLContext* context);
+void PickTriangleProcs(GLContext* context);
+void PickBitmapProc(GLContext* context);
+void PickPixelProcs(GLContext* context);
+void PickShadeModelProcs(GLContext* context);
+void PickDrawBufferProcs(GLContext* context);
+void PickSpanProcs(GLContext* context);
+void PickProjectProcs(GLContext* context);
+// Finds the texture object of each unit; marks what a change of units touches.
+void PickUnitTextures(GLContext* context);
+void PickTextureProcs(GLContext* context);
+// Answers the index of the depth test chosen, 0 when depth testing is off.
+int PickDepthTestProc(GLContext* context);
+
+// Derives the lighting part of the needs of the transform batch from the enables and the light model.
+void UpdateVertexNeedFlags(GLContext* context);
+// Follows up a change of the colour that materials track, or of what they track.
+void ColorMaterialChanged(GLContext* context);
+// Follows up a change of the polygon stipple pattern, also one by glPopAttrib or a display list.
+void PolygonStippleChanged(GLContext* context);
+
+// ---- Matrices ------------------------------------------------------------------------------------------------------
+
+void CopyMatrix(Matrix* destination, const Matrix* source);    // elements and type, not the transform procedures
+void InvertMatrix(Matrix* destination, const Matrix* source);  // gives the transposed inverse
+void MakeIdentityMatrix(Matrix* matrix);
+void MultMatrix(Matrix* out, const Matrix* a, const Matrix* b);  // b x a; out may be b
+void TransposeMatrix(float out[16], const float in[16]);
+void TransformPlane(float out[4], const float v[4], const Matrix& matrix);  // row vector x matrix
+void NormalizeVector3(float out[3], const float in[3]);
+int FloorLog2(uint32_t value);
+
+void PickMatrixProcs(GLContext* context, Matrix* matrix);
+void PickCombinedMatrixProcs(GLContext* context, Matrix* combined);
+// Brings a modelview entry's inverse and normal scale up to date.
+void ValidateModelViewInverse(GLContext* context, MatrixStackEntry* entry);
+
+// ---- Window transform ----------------------------------------------------------------------------------------------
+
+void ApplyViewport(GLContext* context);
+void SetDepthRange(GLContext* context, double zNear, double zFar);
+void ReapplyDepthRange(GLContext* context);
+void ComputeClipBox(GLContext* context);
+void UpdateCullVertexPosition(GLContext* context);
+float UnbiasWindowX(const GLContext* context, float x);
+float UnbiasWindowY(const GLContext* context, float y);
+
+// ---- Colours -------------------------------------------------------------------------------------------------------
+// Four floats or integers each, R G B A; out and in may be the same.
+
+void ScaleColor(const GLContext* context, float out[4], const float in[4]);
+void ScaleClampColor(const GLContext* context, float out[4], const float in[4]);
+void ClampColorToScale(const GLContext* context, float out[4], const float in[4]);
+void ClampColorUnit(float out[4], const float in[4]);
+void IntColorToScaledColor(const GLContext* context, float out[4], const GLint in[4]);
+void IntColorToScaledColorUnclamped(const GLContext* context, float out[4], const GLint in[4]);
+void IntColorToUnitColor(float out[4], const GLint in[4]);
+void UnscaleColor(const GLContext* context, float out[4], const float in[4]);
+void UnscaleColorToInt(const GLContext* context, GLint out[4], const float in[4]);
+// -1 to 1 onto the whole range of an integer, as queries answer colours.
+GLint UnitToInt(double value);
+
+// ---- Name tables ---------------------------------------------------------------------------------------------------
+// Names of lists, textures or programs, shared by contexts; every stored object begins with its reference count.
+// See name_table.h for the operations.

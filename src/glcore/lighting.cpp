@@ -1,0 +1,381 @@
+// Lights, light model, materials and fog. Light colours, the model's ambient and material emission are kept in
+// colour-buffer units, as the lighting code takes them; the other material colours as given.
+#include <algorithm>
+#include <cmath>
+
+#include "geometry/geometry.h"
+#include "glcore/glcore.h"
+#include "icd/entries.h"
+
+// The float and the integer entry points differ in how they read colours and plain values.
+static void ScaledColor(const GLContext* context, float out[4], const GLfloat* in) {
+    ScaleColor(context, out, in);
+}
+static void ScaledColor(const GLContext* context, float out[4], const GLint* in) {
+    IntColorToScaledColorUnclamped(context, out, in);
+}
+static void ScaledClampedColor(const GLContext* context, float out[4], const GLfloat* in) {
+    ScaleClampColor(context, out, in);
+}
+static void ScaledClampedColor(const GLContext* context, float out[4], const GLint* in) {
+    IntColorToScaledColor(context, out, in);
+}
+static void PlainColor(float out[4], const GLfloat* in) {
+    std::copy_n(in, 4, out);
+}
+static void PlainColor(float out[4], const GLint* in) {
+    for (int i = 0; i < 4; ++i) {
+        out[i] = float((2.0 * in[i] + 1) * BitsFloat(0x2F800005));
+    }
+}
+
+// ---- Lights --------------------------------------------------------------------------------------------------------
+
+// Takes a spot direction into eye coordinates, as a plane through the light.
+static void TransformSpotDirection(GLContext* context, int index) {
+    LightParams& light = context->state.lighting.lights[index];
+    const float* d = light.spotDirection;
+    const float* p = light.position;
+    const float plane[4] = {d[0], d[1], d[2], p[3] == 0 ? 0 : -(d[0] * p[0] + d[1] * p[1] + d[2] * p[2]) / p[3]};
+    MatrixStackEntry* modelView = context->matrices.modelView.top;
+    if (modelView->inverseStale) {
+        ValidateModelViewInverse(context, modelView);
+    }
+    modelView->inverse.transform4(light.spotDirection, plane, &modelView->inverse);
+    SpotDirectionChanged(context, index);
+}
+
+template <class T> static void SetLight(GLenum name, GLenum pname, const T* params) {
+    GLContext* context = GetContextOutsideBegin();
+    if (!context) {
+        return;
+    }
+    const GLenum index = name - GL_LIGHT0;
+    if (index >= GLenum(context->limits.lights)) {
+        return SetGLError(GL_INVALID_ENUM);
+    }
+    LightParams& light = context->state.lighting.lights[index];
+    const float value = float(params[0]);
+    switch (pname) {
+        case GL_AMBIENT:
+            ScaledColor(context, light.ambient, params);
+            break;
+        case GL_DIFFUSE:
+            ScaledColor(context, light.diffuse, params);
+            break;
+        case GL_SPECULAR:
+            ScaledColor(context, light.specular, params);
+            break;
+        case GL_POSITION: {
+            std::transform(params, params + 4, light.position, [](T component) { return float(component); });
+            const Matrix& modelView = context->matrices.modelView.top->matrix;
+            modelView.transform4(light.eyePosition, light.position, &modelView);
+            break;
+        }
+        case GL_SPOT_DIRECTION:
+            std::transform(params, params + 3, light.spotDirection, [](T component) { return float(component); });
+            TransformSpotDirection(context, int(index));
+            break;
+        case GL_SPOT_EXPONENT:
+            if (value < 0 || value > 128) {
+                return SetGLError(GL_INVALID_VALUE);
+            }
+            light.spotExponent = value;
+            break;
+        case GL_SPOT_CUTOFF:
+            if (value != 180 && !(value >= 0 && value <= 90)) {
+                return SetGLError(GL_INVALID_VALUE);
+            }
+            light.spotCutoff = value;
+            break;
+        case GL_CONSTANT_ATTENUATION:
+        case GL_LINEAR_ATTENUATION:
+        case GL_QUADRATIC_ATTENUATION:
+            if (value < 0) {
+                return SetGLError(GL_INVALID_VALUE);
+            }
+            (pname == GL_CONSTANT_ATTENUATION ? light.constantAttenuation
+             : pname == GL_LINEAR_ATTENUATION ? light.linearAttenuation
+                                              : light.quadraticAttenuation) = value;
+            break;
+        default:
+            return SetGLError(GL_INVALID_ENUM);
+    }
+    MarkDirty(context, DIRTY_LIGHTING | DIRTY_PROGRAM);
+}
+
+// The forms with one value take only the parameters that have one.
+template <class T> static void SetLightValue(GLenum light, GLenum pname, T param) {
+    if (pname < GL_SPOT_EXPONENT || pname > GL_QUADRATIC_ATTENUATION) {
+        return SetGLError(GL_INVALID_ENUM);
+    }
+    SetLight(light, pname, &param);
+}
+
+// ---- Light model ---------------------------------------------------------------------------------------------------
+
+template <class T> static void SetLightModel(GLenum pname, const T* params) {
+    GLContext* context = GetContextOutsideBegin();
+    if (!context) {
+        return;
+    }
+    LightModelParams& model = context->state.lighting.model;
+    switch (pname) {
+        case GL_LIGHT_MODEL_LOCAL_VIEWER:
+            model.localViewer = params[0] != 0;
+            break;
+        case GL_LIGHT_MODEL_TWO_SIDE:
+            model.twoSide = params[0] != 0;
+            break;
+        case GL_LIGHT_MODEL_AMBIENT:
+            ScaledColor(context, model.ambient, params);
+            break;
+        case GL_LIGHT_MODEL_COLOR_CONTROL:
+            if (params[0] != GL_SINGLE_COLOR && params[0] != GL_SEPARATE_SPECULAR_COLOR) {
+                return SetGLError(GL_INVALID_ENUM);
+            }
+            model.colorControl = GLenum(params[0]);
+            break;
+        default:
+            return SetGLError(GL_INVALID_ENUM);
+    }
+    UpdateVertexNeedFlags(context);
+    MarkDirty(context, DIRTY_LIGHTING | DIRTY_PROGRAM);
+}
+
+template <class T> static void SetLightModelValue(GLenum pname, T param) {
+    if (pname == GL_LIGHT_MODEL_AMBIENT) {
+        return SetGLError(GL_INVALID_ENUM);
+    }
+    SetLightModel(pname, &param);
+}
+
+// ---- Materials -----------------------------------------------------------------------------------------------------
+
+static GLenum CheckMaterialArgs(GLenum face, GLenum pname, float value) {
+    if (face != GL_FRONT && face != GL_BACK && face != GL_FRONT_AND_BACK) {
+        return GL_INVALID_ENUM;
+    }
+    switch (pname) {
+        case GL_SHININESS:
+            return value < 0 || value > 128 ? GL_INVALID_VALUE : GL_NO_ERROR;
+        case GL_AMBIENT:
+        case GL_DIFFUSE:
+        case GL_SPECULAR:
+        case GL_EMISSION:
+        case GL_AMBIENT_AND_DIFFUSE:
+        case GL_COLOR_INDEXES:
+            return GL_NO_ERROR;
+        default:
+            return GL_INVALID_ENUM;
+    }
+}
+
+// Answers the component's bit when the colour differs.
+static uint32_t ChangeColor(float stored[4], const float color[4], uint32_t component) {
+    if (std::equal(color, color + 4, stored)) {
+        return 0;
+    }
+    std::copy_n(color, 4, stored);
+    return component;
+}
+
+// Answers the components that changed, as MaterialComponent bits.
+template <class T>
+static uint32_t SetMaterialParams(GLContext* context, MaterialParams& material, GLenum pname, const T* params) {
+    float color[4];
+    switch (pname) {
+        case GL_AMBIENT:
+            PlainColor(color, params);
+            return ChangeColor(material.ambient, color, MaterialAmbient);
+        case GL_DIFFUSE:
+            PlainColor(color, params);
+            return ChangeColor(material.diffuse, color, MaterialDiffuse);
+        case GL_SPECULAR:
+            PlainColor(color, params);
+            return ChangeColor(material.specular, color, MaterialSpecular);
+        case GL_AMBIENT_AND_DIFFUSE:
+            PlainColor(color, params);
+            return ChangeColor(material.ambient, color, MaterialAmbient) |
+                   ChangeColor(material.diffuse, color, MaterialDiffuse);
+        case GL_EMISSION:
+            ScaledColor(context, color, params);
+            return ChangeColor(material.emission, color, MaterialEmission);
+        case GL_SHININESS: {
+            if (material.shininess == float(params[0])) {
+                return 0;
+            }
+            material.shininess = float(params[0]);
+            return MaterialShininess;
+        }
+        default:
+            material.ambientIndex = float(params[0]);
+            material.diffuseIndex = float(params[1]);
+            material.specularIndex = float(params[2]);
+            return MaterialIndexes;
+    }
+}
+
+static bool TracksComponent(const GLContext* context, GLenum pname) {
+    const GLenum mode = context->state.lighting.colorMaterialMode;
+    return mode == pname || pname == GL_AMBIENT_AND_DIFFUSE ||
+           (mode == GL_AMBIENT_AND_DIFFUSE && (pname == GL_AMBIENT || pname == GL_DIFFUSE));
+}
+
+// Legal between glBegin and glEnd: vertices already given keep the old material.
+template <class T> static void SetMaterial(GLenum face, GLenum pname, const T* params) {
+    if (const GLenum error = CheckMaterialArgs(face, pname, float(params[0]))) {
+        return SetGLError(error);
+    }
+    GLContext* context = GetCurrentContext();
+    const bool insideBegin = context->validation.beginState == InsideBegin;
+    if (insideBegin && context->geometry.needs.cached) {
+        if (!context->device.tnlOff) {
+            FlushImmediateBatch(context);
+        }
+        context->geometry.procs.pendingFinish(context);
+    }
+    LightingState& lighting = context->state.lighting;
+    const uint32_t back = face == GL_FRONT ? 0 : SetMaterialParams(context, lighting.back, pname, params);
+    const uint32_t front = face == GL_BACK ? 0 : SetMaterialParams(context, lighting.front, pname, params);
+    if (!(front | back)) {
+        return;
+    }
+    UpdateMaterialState(context, front, back);
+    if (context->state.enable.bits & EnableColorMaterial && TracksComponent(context, pname)) {
+        context->geometry.procs.colorMaterial(context);  // the current colour has the last word
+    }
+    context->hw.dirty |= REG_DIRTY_MATERIAL;
+    context->hw.statePending = true;
+    if (!insideBegin) {
+        MarkDirty(context, DIRTY_PROGRAM);
+    }
+}
+
+template <class T> static void SetMaterialValue(GLenum face, GLenum pname, T param) {
+    if (pname != GL_SHININESS) {
+        return SetGLError(GL_INVALID_ENUM);
+    }
+    SetMaterial(face, pname, &param);
+}
+
+void APIENTRY ExecColorMaterial(GLenum face, GLenum mode) {
+    GLContext* context = GetContextOutsideBegin();
+    if (!context) {
+        return;
+    }
+    const bool valid = mode == GL_EMISSION || mode == GL_AMBIENT || mode == GL_DIFFUSE || mode == GL_SPECULAR ||
+                       mode == GL_AMBIENT_AND_DIFFUSE;
+    if (!valid || (face != GL_FRONT && face != GL_BACK && face != GL_FRONT_AND_BACK)) {
+        return SetGLError(GL_INVALID_ENUM);
+    }
+    context->state.lighting.colorMaterialFace = face;
+    context->state.lighting.colorMaterialMode = mode;
+    if (context->state.enable.bits & EnableColorMaterial) {
+        ColorMaterialChanged(context);
+    }
+}
+
+// ---- Fog -----------------------------------------------------------------------------------------------------------
+
+static void SetFogColor(GLContext* context, const float color[4]) {
+    FogState& fog = context->state.fog;
+    std::copy_n(color, 4, fog.color);
+    for (int i = 0; i < 3; ++i) {
+        fog.bufferColor[i] = color[i] * context->colorScales.toBuffer[i];
+        fog.byteColor[i] = Truncate<uint8_t>(color[i] * context->colorScales.inverse[i] * 255);
+    }
+}
+
+template <class T> static void SetFog(GLenum pname, const T* params) {
+    GLContext* context = GetContextOutsideBegin();
+    if (!context) {
+        return;
+    }
+    FogState& fog = context->state.fog;
+    const float value = float(params[0]);
+    switch (pname) {
+        case GL_FOG_MODE: {
+            const GLenum mode = GLenum(Truncate<GLint>(params[0]));
+            if (mode != GL_EXP && mode != GL_EXP2 && mode != GL_LINEAR) {
+                return SetGLError(GL_INVALID_ENUM);
+            }
+            fog.mode = mode;
+            break;
+        }
+        case GL_FOG_DENSITY:
+            if (value < 0) {
+                return SetGLError(GL_INVALID_VALUE);
+            }
+            fog.density = value;
+            break;
+        case GL_FOG_START:
+            fog.start = value;
+            break;
+        case GL_FOG_END:
+            fog.end = value;
+            break;
+        case GL_FOG_INDEX: {
+            const uint32_t mask = uint32_t((uint64_t(1) << context->visual.indexBits) - 1);
+            const uint32_t index = uint32_t(Truncate<GLint>(params[0])) & mask;
+            fog.index = float(index);
+            fog.byteIndex = uint8_t(index);
+            break;
+        }
+        case GL_FOG_COLOR: {
+            float color[4];
+            ScaledClampedColor(context, color, params);
+            SetFogColor(context, color);
+            break;
+        }
+        case GL_FOG_COORDINATE_SOURCE_EXT: {
+            const GLenum source = GLenum(Truncate<GLint>(params[0]));
+            if (source != GL_FOG_COORDINATE && source != GL_FRAGMENT_DEPTH) {
+                return SetGLError(GL_INVALID_ENUM);
+            }
+            fog.coordinateSource = source;
+            break;
+        }
+        default:
+            return SetGLError(GL_INVALID_ENUM);
+    }
+    fog.linearScale = fog.end == fog.start ? 0 : 1 / (fog.end - fog.start);
+    MarkDirty(context, DIRTY_FOG | DIRTY_PROGRAM);
+}
+
+template <class T> static void SetFogValue(GLenum pname, T param) {
+    if (pname == GL_FOG_COLOR) {
+        return SetGLError(GL_INVALID_ENUM);
+    }
+    SetFog(pname, &param);
+}
+
+// ---- Entry points --------------------------------------------------------------------------------------------------
+
+#define LIGHTING_ENTRIES(suffix, T)                                                     \
+    void APIENTRY ExecLight##suffix##v(GLenum light, GLenum pname, const T* params) {   \
+        SetLight(light, pname, params);                                                 \
+    }                                                                                   \
+    void APIENTRY ExecLight##suffix(GLenum light, GLenum pname, T param) {              \
+        SetLightValue(light, pname, param);                                             \
+    }                                                                                   \
+    void APIENTRY ExecLightModel##suffix##v(GLenum pname, const T* params) {            \
+        SetLightModel(pname, params);                                                   \
+    }                                                                                   \
+    void APIENTRY ExecLightModel##suffix(GLenum pname, T param) {                       \
+        SetLightModelValue(pname, param);                                               \
+    }                                                                                   \
+    void APIENTRY ExecMaterial##suffix##v(GLenum face, GLenum pname, const T* params) { \
+        SetMaterial(face, pname, params);                                               \
+    }                                                                                   \
+    void APIENTRY ExecMaterial##suffix(GLenum face, GLenum pname, T param) {            \
+        SetMaterialValue(face, pname, param);                                           \
+    }                                                                                   \
+    void APIENTRY ExecFog##suffix##v(GLenum pname, const T* params) {                   \
+        SetFog(pname, params);                                                          \
+    }                                                                                   \
+    void APIENTRY ExecFog##suffix(GLenum pname, T param) {                              \
+        SetFogValue(pname, param);                                                      \
+    }
+LIGHTING_ENTRIES(f, GLfloat)
+LIGHTING_ENTRIES(i, GLint)

@@ -1,0 +1,200 @@
+// From clip coordinates to the window, and where fragments may land: viewport, depth range, scissor, clip planes.
+#include <algorithm>
+
+#include "device/device.h"
+#include "glcore/glcore.h"
+#include "icd/entries.h"
+
+// ---- Viewport and depth range --------------------------------------------------------------------------------------
+
+// The row 0 of a window that counts its rows from the top, as the top edge's coordinate.
+static float TopEdge(const WindowTransform& window) {
+    return float(window.drawableHeight) - window.epsilon;
+}
+
+void ApplyViewport(GLContext* context) {
+    const ViewportState& viewport = context->state.viewport;
+    WindowTransform& window = context->window;
+    const float halfWidth = viewport.width * 0.5f, halfHeight = viewport.height * 0.5f;
+    window.scale[0] = halfWidth;
+    window.center[0] = viewport.x + halfWidth + window.originXF;
+    if (window.yInverted) {
+        window.scale[1] = -halfHeight;
+        window.center[1] = TopEdge(window) - (viewport.y + halfHeight) + window.originYF;
+    } else {
+        window.scale[1] = halfHeight;
+        window.center[1] = viewport.y + window.originYF + halfHeight;
+    }
+    PickCombinedMatrixProcs(context, &context->matrices.modelView.top->combined);
+
+    if (context->device.fsaaOn) {  // the supersampled image is twice as high, and in mode 1 twice as wide
+        auto enlarge = [&window](int axis, float origin) {
+            window.center[axis] = (window.center[axis] - (origin + 0.5f)) * 2 + (origin + 0.5f);
+            window.scale[axis] *= 2;
+        };
+        if (Config.fsaaMode <= 2) {
+            enlarge(1, window.originYF);
+        }
+        if (Config.fsaaMode == 1) {
+            enlarge(0, window.originXF);
+        }
+    }
+}
+
+void APIENTRY ExecViewport(GLint x, GLint y, GLsizei width, GLsizei height) {
+    GLContext* context = GetContextOutsideBegin();
+    if (!context) {
+        return;
+    }
+    ViewportState& viewport = context->state.viewport;
+    if (viewport.x == x && viewport.y == y && viewport.width == width && viewport.height == height) {
+        return;
+    }
+    if (width < 0 || height < 0) {
+        SetGLError(GL_INVALID_VALUE);
+        return;
+    }
+    viewport.x = x;
+    viewport.y = y;
+    viewport.width = std::min(width, context->limits.viewportWidth);
+    viewport.height = std::min(height, context->limits.viewportHeight);
+    context->procs.applyViewport(context);
+    MarkDirty(context, DIRTY_SCISSOR | DIRTY_VIEWPORT);
+    context->hw.generatedCodeDirty |= TnlDirtyViewport;
+}
+
+void SetDepthRange(GLContext* context, double zNear, double zFar) {
+    auto clampUnit = [](double value) { return value < 0 ? 0 : value > 1 ? 1 : value; };
+    ViewportState& viewport = context->state.viewport;
+    viewport.zNear = zNear = clampUnit(zNear);
+    viewport.zFar = zFar = clampUnit(zFar);
+    const BufferRecord* depth = context->buffers.depth.record;
+    const auto* range = depth ? static_cast<const DepthRangeRecord*>(depth->glData) : nullptr;
+    if (range && range->mirrored) {
+        zNear = 1 - zNear;
+        zFar = 1 - zFar;
+    }
+    context->window.scale[2] = float((zFar - zNear) * 0.5 * context->colorScales.depthScale);
+    context->window.center[2] = float((zNear + zFar) * 0.5 * context->colorScales.depthScale);
+}
+
+void ReapplyDepthRange(GLContext* context) {
+    SetDepthRange(context, context->state.viewport.zNear, context->state.viewport.zFar);
+}
+
+void APIENTRY ExecDepthRange(GLclampd zNear, GLclampd zFar) {
+    if (GLContext* context = GetContextOutsideBegin()) {
+        SetDepthRange(context, zNear, zFar);
+        MarkDirty(context, DIRTY_DEPTH | DIRTY_VIEWPORT);
+        context->hw.generatedCodeDirty |= TnlDirtyViewport;
+    }
+}
+
+float UnbiasWindowX(const GLContext* context, float x) {
+    return x - context->window.originXF;
+}
+
+float UnbiasWindowY(const GLContext* context, float y) {
+    const WindowTransform& window = context->window;
+    return window.yInverted ? TopEdge(window) - (y - window.originYF) : y - window.originYF;
+}
+
+// ---- Scissor and clip box ------------------------------------------------------------------------------------------
+
+void APIENTRY ExecScissor(GLint x, GLint y, GLsizei width, GLsizei height) {
+    GLContext* context = GetContextOutsideBegin();
+    if (!context) {
+        return;
+    }
+    if (width < 0 || height < 0) {
+        SetGLError(GL_INVALID_VALUE);
+        return;
+    }
+    ScissorState& scissor = context->state.scissor;
+    if (scissor.x != x || scissor.y != y || scissor.width != width || scissor.height != height) {
+        scissor = {x, y, width, height};
+        MarkDirty(context, DIRTY_SCISSOR);
+    }
+}
+
+void ComputeClipBox(GLContext* context) {
+    WindowTransform& window = context->window;
+    const int64_t width = window.drawableWidth, height = window.drawableHeight;
+    const bool scissorOn = context->state.enable.bits & EnableScissorTest;
+    int64_t x0 = 0, y0 = 0, x1 = width, y1 = height;
+    auto intersect = [&](int64_t x, int64_t y, int64_t w, int64_t h) {
+        x0 = std::max<int64_t>(x, 0);
+        y0 = std::max<int64_t>(y, 0);
+        x1 = std::min(x + w, width);
+        y1 = std::min(y + h, height);
+        if (x1 <= x0 || y1 <= y0) {
+            x0 = y0 = x1 = y1 = 0;
+        }
+    };
+    if (scissorOn) {
+        const ScissorState& scissor = context->state.scissor;
+        intersect(scissor.x, scissor.y, scissor.width, scissor.height);
+    } else if (ApplicationId != AppGraphicsClass) {
+        const ViewportState& viewport = context->state.viewport;
+        intersect(viewport.x, viewport.y, viewport.width, viewport.height);
+    }
+    const bool reduced = x0 > 0 || y0 > 0 || x1 < width || y1 < height;
+    int64_t top = y0, bottom = y1;  // rows as the drawable counts them
+    if (window.yInverted) {
+        top = height - y1;
+        bottom = height - y0;
+    }
+    if (DrawableBuffers* drawable = context->buffers.drawable) {
+        const bool wholeHeight = window.yInverted && !scissorOn && reduced;
+        drawable->setSwapRect(drawable, int(x0), wholeHeight ? 0 : int(top), int(x1 - x0),
+                              wholeHeight ? int(height) : int(bottom - top));
+    }
+    window.clipBox = {int(x0) + window.originX, int(top) + window.originY, int(x1) + window.originX,
+                      int(bottom) + window.originY};
+}
+
+// ---- User clip planes and vertex culling ---------------------------------------------------------------------------
+
+// The top modelview entry with its inverse up to date.
+static MatrixStackEntry* ModelViewWithInverse(GLContext* context) {
+    MatrixStackEntry* top = context->matrices.modelView.top;
+    if (top->inverseStale) {
+        ValidateModelViewInverse(context, top);
+    }
+    return top;
+}
+
+void APIENTRY ExecClipPlane(GLenum plane, const GLdouble* equation) {
+    GLContext* context = GetContextOutsideBegin();
+    if (!context) {
+        return;
+    }
+    const GLenum index = plane - GL_CLIP_PLANE0;
+    if (index >= GLenum(context->limits.clipPlanes)) {
+        SetGLError(GL_INVALID_ENUM);
+        return;
+    }
+    const float objectPlane[4] = {float(equation[0]), float(equation[1]), float(equation[2]), float(equation[3])};
+    const Matrix& inverse = ModelViewWithInverse(context)->inverse;
+    inverse.transform4(context->state.transform.clipPlanes[index], objectPlane, &inverse);
+    const bool programOn = context->state.enable.bits & EnableVertexProgram;  // may read the planes
+    MarkDirty(context, programOn ? DIRTY_GENERIC | DIRTY_PROGRAM : DIRTY_GENERIC);
+    context->hw.generatedCodeDirty |= TnlDirtyClipPlanes;
+}
+
+void UpdateCullVertexPosition(GLContext* context) {
+    if (!(context->state.enable.bits & EnableCullVertex)) {
+        return;
+    }
+    CullVertexState& cull = context->cullVertex;
+    if (cull.useObject) {
+        memcpy(cull.position, cull.objectPosition, sizeof cull.position);
+        return;
+    }
+    const MatrixStackEntry* modelView = ModelViewWithInverse(context);
+    const bool direction = cull.eyePosition[3] == 0;
+    TransformPlane(cull.position, cull.eyePosition, direction ? modelView->matrix : modelView->inverse);
+    if (direction) {
+        cull.position[3] = 0;
+    }
+}

@@ -1,0 +1,45 @@
+// The hardware back end: what other folders call of it.
+#pragma once
+
+#include "context/context.h"
+
+// ---- Packed colours, 0xAARRGGBB ------------------------------------------------------------------------------------
+
+// Eight bits of a colour channel given as a float from 1 to 2: the top of its mantissa.
+inline uint32_t PackChannel(float onePlus) {
+    const auto bits = static_cast<int32_t>(FloatBits(onePlus));
+    return bits >= 0x40000000 ? 0xFF : bits <= 0x3F800000 ? 0 : uint32_t(bits) >> 15 & 0xFF;
+}
+
+// Of channels from 0 to 1, clamped.
+inline uint32_t PackColorRGB(const float color[3]) {
+    return 0xFF000000 | PackChannel(color[0] + 1) << 16 | PackChannel(color[1] + 1) << 8 | PackChannel(color[2] + 1);
+}
+inline uint32_t PackColorRGBA(const float color[4]) {
+    // A little less than 1, so that an alpha of one half stays below 128.
+    return (PackColorRGB(color) & 0xFFFFFF) | PackChannel(color[3] + 0.999999f) << 24;
+}
+
+// Of channels from 0 to 255, rounded, not clamped.
+inline uint32_t RoundChannel255(float value) {
+    return FloatBits(value + 12582912.0f) & 0xFF;
+}
+inline uint32_t PackColorRGB255(const float color[3]) {
+    return 0xFF000000 | RoundChannel255(color[0]) << 16 | RoundChannel255(color[1]) << 8 | RoundChannel255(color[2]);
+}
+inline uint32_t PackColorRGBA255(const float color[4]) {
+    return (PackColorRGB255(color) & 0xFFFFFF) | RoundChannel255(color[3]) << 24;
+}
+
+// ---- Transform -----------------------------------------------------------------------------------------------------
+
+// The unit got a texture coordinate q: the chip has to divide by it.
+void MarkTexUnitProjective(GLContext* context, int unit);
+
+// ---- Emulation textures --------------------------------------------------------------------------------------------
+
+// Bring the textures through which the chip stipples up to date with the context's patterns.
+void UpdateLineStippleTexture(GLContext* context);
+void UpdatePolygonStippleTexture(GLContext* context);
+// Makes the disc that smooth points are drawn with, once.
+void CreateSmoothPointTexture(GLContext* context);

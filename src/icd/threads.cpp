@@ -1,0 +1,154 @@
+#include "icd/threads.h"
+
+#include "device/device.h"
+#include "icd/contexts.h"
+
+// What the library keeps of an attached thread.
+struct ThreadRecord {
+    HHOOK hook;
+    ThreadRecord* next;
+};
+
+static ThreadRecord* Threads;
+static CRITICAL_SECTION ProcessLock;
+
+static DWORD ContextSlot, RecordSlot;
+uint32_t ContextSlotOffset;
+static uint32_t RecordSlotOffset;
+
+void CreateProcessLock() {
+    InitializeCriticalSection(&ProcessLock);
+}
+
+void DeleteProcessLock() {
+    DeleteCriticalSection(&ProcessLock);
+}
+
+void LockGlobal() {
+    EnterCriticalSection(&ProcessLock);
+}
+
+void UnlockGlobal() {
+    LeaveCriticalSection(&ProcessLock);
+}
+
+// ---- Thread-local slots --------------------------------------------------------------------------------------------
+
+template <class T> static T*& SlotValue(uint32_t offset) {
+    return *reinterpret_cast<T**>(reinterpret_cast<char*>(NtCurrentTeb()) + offset);
+}
+
+void SetCurrentContext(GLContext* context) {
+    SlotValue<GLContext>(ContextSlotOffset) = context;
+}
+
+GLContext* GetCurrentContextAttach() {
+    if (!GetCurrentContext()) {
+        AttachThread();
+    }
+    GLContext* context = GetCurrentContext();
+    return context ? context : NullContext;
+}
+
+static bool AllocateSlot(DWORD* slot, uint32_t* offset) {
+    constexpr DWORD slotsInBlock = 64;
+    *slot = TlsAlloc();
+    if (*slot >= slotsInBlock) {
+        TlsFree(*slot);
+        return false;
+    }
+    *offset = (IsWindows9x ? 0x88 : 0xE10) + *slot * 4;
+    return true;
+}
+
+bool AllocateThreadSlots() {
+    if (!AllocateSlot(&ContextSlot, &ContextSlotOffset)) {
+        return false;
+    }
+    if (!AllocateSlot(&RecordSlot, &RecordSlotOffset)) {
+        TlsFree(ContextSlot);
+        return false;
+    }
+    return true;
+}
+
+// ---- Attached threads ----------------------------------------------------------------------------------------------
+
+static bool AttachMessageHook(ThreadRecord* record) {
+    record->hook = SetWindowsHookExA(WH_CALLWNDPROC, WindowHookProc, ModuleHandle, GetCurrentThreadId());
+    if (!record->hook) {
+        ReportSystemError("attachMessageHook", ERROR_DLL_INIT_FAILED);
+    }
+    return record->hook;
+}
+
+bool AttachThread() {
+    auto* record = static_cast<ThreadRecord*>(WglMalloc(sizeof(ThreadRecord)));
+    if (!record) {
+        ReportSystemError("attachThread", ERROR_NOT_ENOUGH_MEMORY);
+        return false;
+    }
+    {
+        GlobalLock lock;
+        record->next = Threads;
+        Threads = record;
+    }
+    SlotValue<ThreadRecord>(RecordSlotOffset) = record;
+    if (!GetCurrentContext()) {
+        SetCurrentContext(NullContext);
+    }
+    if (DeviceHooks.threadAttach && !DeviceHooks.threadAttach(GetCurrentThreadId())) {
+        DetachThread();
+        return false;
+    }
+    DeviceHooks.invalidatePixelFormats();
+    return AttachMessageHook(record);
+}
+
+// Unlinks and frees a record; false when its hook can't be removed.
+static bool ReleaseThread(ThreadRecord* record) {
+    GlobalLock lock;
+    for (ThreadRecord** link = &Threads; *link; link = &(*link)->next) {
+        if (*link == record) {
+            *link = record->next;
+            break;
+        }
+    }
+    bool unhooked = !record->hook || UnhookWindowsHookEx(record->hook);
+    if (!unhooked) {
+        ReportSystemError("dettachMessageHook", ERROR_DLL_INIT_FAILED);
+    }
+    WglFree(record);
+    return unhooked;
+}
+
+bool DetachThread() {
+    AbandonCurrentContext();
+    SetCurrentContext(nullptr);
+    // A thread that is older than the library may never have been attached.
+    ThreadRecord* record = SlotValue<ThreadRecord>(RecordSlotOffset);
+    if (!record) {
+        return true;
+    }
+    SlotValue<ThreadRecord>(RecordSlotOffset) = nullptr;
+    DeviceHooks.invalidatePixelFormats();
+    bool detached = !DeviceHooks.threadDetach || DeviceHooks.threadDetach(GetCurrentThreadId());
+    return ReleaseThread(record) && detached;
+}
+
+bool FreeThreadSlots() {
+    SetCurrentContext(nullptr);
+    SlotValue<ThreadRecord>(RecordSlotOffset) = nullptr;
+    bool released = true;
+    while (Threads) {
+        released &= ReleaseThread(Threads);
+    }
+    TlsFree(ContextSlot);
+    TlsFree(RecordSlot);
+    return released;
+}
+
+HHOOK CurrentThreadHook() {
+    ThreadRecord* record = SlotValue<ThreadRecord>(RecordSlotOffset);
+    return record ? record->hook : nullptr;
+}

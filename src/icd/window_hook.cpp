@@ -1,0 +1,121 @@
+// What happens to windows, their thread's application, the screen and the machine's power, as messages tell it.
+#include "device/device.h"
+#include "icd/drawables.h"
+#include "icd/threads.h"
+
+bool FlipSuspended;
+bool WindowMoveRefresh;
+
+// Calls a procedure for every drawable of the window and of the windows inside it.
+template <class Function> static void ForEachDrawable(HWND window, Function function) {
+    GlobalLock lock;
+    DrawableRecord* drawables[MaxDrawablesOfWindow + 1];
+    FindDrawablesOfWindow(static_cast<HDC>(INVALID_HANDLE_VALUE), window, drawables);
+    for (DrawableRecord** drawable = drawables; *drawable; ++drawable) {
+        function(*drawable);
+    }
+}
+
+static void ValidateBuffers(DrawableRecord* drawable) {
+    ValidateDrawableBuffers(&drawable->buffers, drawable->x, drawable->y, drawable->width, drawable->height);
+}
+
+// An application that flips gives the screen back while another one is active.
+static void OnActivateApp(HWND window, bool active) {
+    GlobalLock lock;
+    if (active ? !FlipSuspended : !ExclusiveFlipMode) {
+        return;
+    }
+    uint8_t disableFlip = Config.disableFlip;
+    ForEachDrawable(window, [active](DrawableRecord* drawable) {
+        FlipSuspended = !active;
+        Config.disableFlip |= !active;
+        ValidateBuffers(drawable);
+    });
+    Config.disableFlip = disableFlip;
+}
+
+// Validating buffers may move a window, which comes here again on the same thread.
+static void OnWindowPosChanged(HWND window, WPARAM wParam) {
+    static bool running;
+    GlobalLock lock;
+    if (running) {
+        return;
+    }
+    running = true;
+    uint8_t disableFlip = Config.disableFlip;
+    Config.disableFlip |= wParam == 0 && ApplicationId == AppHomeworld;
+    ForEachDrawable(window, [](DrawableRecord* drawable) {
+        WindowMoveRefresh = true;
+        RefreshDrawable(drawable);
+        WindowMoveRefresh = false;
+    });
+    Config.disableFlip = disableFlip;
+    running = false;
+}
+
+static void OnDisplayChange(HWND window, WPARAM bits, LPARAM size) {
+    static bool running;
+    static WPARAM lastBits;
+    static LPARAM lastSize;
+    GlobalLock lock;
+    if (running) {
+        return;
+    }
+    running = true;
+    ForEachDrawable(window, ValidateBuffers);
+    if (bits != lastBits || size != lastSize) {
+        lastBits = bits;
+        lastSize = size;
+        DeviceHooks.invalidatePixelFormats();
+    }
+    running = false;
+}
+
+// Nothing reaches the engine while the machine sleeps; the first swap afterwards sends the whole state again.
+static void OnPowerBroadcast(WPARAM event) {
+    switch (event) {
+        case PBT_APMQUERYSUSPEND:
+        case PBT_APMQUERYSTANDBY:
+        case PBT_APMSUSPEND:
+        case PBT_APMSTANDBY:
+            SubmissionOn = false;
+            Config.dumpStart = 0xFFFFFFFF;
+            break;
+        case PBT_APMRESUMECRITICAL:
+        case PBT_APMRESUMESUSPEND:
+        case PBT_APMRESUMESTANDBY:
+            SubmissionOn = true;
+            Config.dumpStart = 1;
+            break;
+    }
+}
+
+LRESULT CALLBACK WindowHookProc(int code, WPARAM wParam, LPARAM lParam) {
+    if (code >= 0) {
+        const auto& message = *reinterpret_cast<const CWPSTRUCT*>(lParam);
+        HWND window = message.hwnd;
+        switch (message.message) {
+            case WM_DESTROY:
+                ForEachDrawable(window,
+                                [window](DrawableRecord* drawable) { DrawableWindowDestroyed(drawable, window); });
+                break;
+            case WM_ACTIVATEAPP:
+                OnActivateApp(window, message.wParam != 0);
+                break;
+            case WM_WINDOWPOSCHANGED:
+                OnWindowPosChanged(window, message.wParam);
+                break;
+            case WM_DISPLAYCHANGE:
+                OnDisplayChange(window, message.wParam, message.lParam);
+                break;
+            case WM_POWERBROADCAST:
+                OnPowerBroadcast(message.wParam);
+                break;
+            case WM_PALETTECHANGED:
+                ForEachDrawable(window, NotifyDrawablePaletteChanged);
+                break;
+        }
+    }
+    return CallNextHookEx(CurrentThreadHook(), code, wParam, lParam);
+}
