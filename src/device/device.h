@@ -23,3 +23,11 @@ void CheckVideoMemory(HWND window, const Visual& visual);
 
 // Stencil values lie in the depth buffer's words only from the first use of stencil on.
 void EnableStencilInDepthBuffer(GLContext* context);
+
+// ---- Software access to the buffers --------------------------------------------------------------------------------
+// Nested calls lock the buffers once; the drawable's lock is entered at each.
+
+void LockBuffers(GLContext* context, uint32_t mask);
+void UnlockBuffers(GLContext* context, uint32_t mask);
+void LockContextBuffers(GLContext* context);  // those that drawing touches
+void UnlockContextBuffers(GLContext* context);

@@ -43,3 +43,12 @@ void UpdateLineStippleTexture(GLContext* context);
 void UpdatePolygonStippleTexture(GLContext* context);
 // Makes the disc that smooth points are drawn with, once.
 void CreateSmoothPointTexture(GLContext* context);
+
+// ---- Validation ----------------------------------------------------------------------------------------------------
+// Each takes one kind of GL state into the register image.
+
+void ValidateHwCullFace(GLContext* context);
+void ValidateHwPolygonOffset(GLContext* context);
+void ValidateHwLineStipple(GLContext* context);
+// The rectangle in the drawable, half open; an empty one lets nothing through.
+void SetHwClipRect(GLContext* context, int x0, int y0, int x1, int y1);

@@ -5,3 +5,11 @@
 
 // Reads a 32 x 32 bit pattern from the application's memory under the unpack state.
 void UnpackStipple(GLContext* context, const GLubyte* mask, PolygonStipple* pattern);
+
+void DrawPixelsGeneric(GLContext*, GLsizei width, GLsizei height, GLenum format, GLenum type, const void* pixels,
+                       bool tight);
+void ReadPixelsGeneric(GLContext*, GLint x, GLint y, GLsizei width, GLsizei height, GLenum format, GLenum type,
+                       void* pixels);
+void CopyPixelsGeneric(GLContext*, GLint x, GLint y, GLsizei width, GLsizei height, GLenum format);
+void RasterizeBitmapSw(GLContext*, GLsizei width, GLsizei height, GLfloat xOrigin, GLfloat yOrigin, GLfloat xMove,
+                       GLfloat yMove, const GLubyte* bits);
