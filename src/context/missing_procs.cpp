@@ -2,11 +2,13 @@
 // weak one here.
 #include "arrays/arrays.h"
 #include "device/device.h"
+#include "dlist/dlist.h"
 #include "geometry/geometry.h"
 #include "hwback/hwback.h"
 #include "pixel/pixel.h"
 #include "swrast/swrast.h"
 #include "texture/texture.h"
+#include "vprog/vprog.h"
 
 #define MISSING __attribute__((weak))
 
@@ -219,3 +221,42 @@ MISSING void DrawPixelsGeneric(GLContext*, GLsizei, GLsizei, GLenum, GLenum, con
 MISSING void ReadPixelsGeneric(GLContext*, GLint, GLint, GLsizei, GLsizei, GLenum, GLenum, void*) {}
 MISSING void CopyPixelsGeneric(GLContext*, GLint, GLint, GLsizei, GLsizei, GLenum) {}
 MISSING void RasterizeBitmapSw(GLContext*, GLsizei, GLsizei, GLfloat, GLfloat, GLfloat, GLfloat, const GLubyte*) {}
+MISSING void DrawBitmapAsTexture(GLContext*, GLsizei, GLsizei, GLfloat, GLfloat, GLfloat, GLfloat, const GLubyte*) {}
+MISSING void RunVertexProgram(GLContext*, Vertex*) {}
+MISSING bool InitListState(GLContext*) {
+    return true;
+}
+MISSING bool InitTextureState(GLContext*) {
+    return true;
+}
+MISSING bool InitTextureUnits(GLContext*) {
+    return true;
+}
+MISSING bool InitProgramState(GLContext*) {
+    return true;
+}
+MISSING bool InitPixelState(GLContext*) {
+    return true;
+}
+MISSING bool InitVertexArrayState(GLContext*) {
+    return true;
+}
+MISSING bool InitEvaluatorState(GLContext*) {
+    return true;
+}
+MISSING bool InitLightingState(GLContext*) {
+    return true;
+}
+MISSING bool InitBatchPath(GLContext*) {
+    return true;
+}
+MISSING void FreeListState(GLContext*) {}
+MISSING void FreeTextureState(GLContext*) {}
+MISSING void FreeProgramState(GLContext*) {}
+MISSING void FreePixelState(GLContext*) {}
+MISSING void FreeVertexArrayState(GLContext*) {}
+MISSING void FreeEvaluatorState(GLContext*) {}
+MISSING void FreeLightingState(GLContext*) {}
+MISSING void BindTextureCore(GLContext*, int, int, uint32_t) {}
+MISSING void TextureParamsChanged(GLContext*, TextureObject*) {}
+MISSING void ResolveArrayObjects(GLContext*) {}

@@ -65,3 +65,13 @@ void SelectTriangle(GLContext*, Vertex*, Vertex*, Vertex*);
 
 // Draws the vertices gathered so far by the open primitive, before the state that they need changes.
 void FlushImmediateBatch(GLContext* context);
+
+// ---- Life of a context ---------------------------------------------------------------------------------------------
+// At creation, or at the first make-current; false when memory ran out. A free takes up whatever was made.
+
+bool InitEvaluatorState(GLContext* context);
+void FreeEvaluatorState(GLContext* context);
+bool InitLightingState(GLContext* context);
+void FreeLightingState(GLContext* context);
+// Installs the entry points of immediate mode.
+bool InitBatchPath(GLContext* context);

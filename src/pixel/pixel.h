@@ -13,3 +13,9 @@ void ReadPixelsGeneric(GLContext*, GLint x, GLint y, GLsizei width, GLsizei heig
 void CopyPixelsGeneric(GLContext*, GLint x, GLint y, GLsizei width, GLsizei height, GLenum format);
 void RasterizeBitmapSw(GLContext*, GLsizei width, GLsizei height, GLfloat xOrigin, GLfloat yOrigin, GLfloat xMove,
                        GLfloat yMove, const GLubyte* bits);
+
+// ---- Life of a context ---------------------------------------------------------------------------------------------
+// At creation, or at the first make-current; false when memory ran out. A free takes up whatever was made.
+
+bool InitPixelState(GLContext* context);
+void FreePixelState(GLContext* context);
