@@ -230,8 +230,7 @@ BOOL WINAPI DrvDeleteContext(DHGLRC handle) {
     if (!record) {
         return FALSE;
     }
-    if (record->ownerThread != NoThread &&
-        (record->ownerThread != GetCurrentThreadId() || !ReleaseCurrentContext())) {
+    if (record->ownerThread != NoThread && (record->ownerThread != GetCurrentThreadId() || !ReleaseCurrentContext())) {
         return FALSE;
     }
     return DeleteRecord(record);

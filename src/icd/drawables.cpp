@@ -1,5 +1,7 @@
 #include "icd/drawables.h"
 
+#include <GL/wglext.h>
+
 #include <algorithm>
 
 #include "context/context.h"
