@@ -260,3 +260,12 @@ MISSING void FreeLightingState(GLContext*) {}
 MISSING void BindTextureCore(GLContext*, int, int, uint32_t) {}
 MISSING void TextureParamsChanged(GLContext*, TextureObject*) {}
 MISSING void ResolveArrayObjects(GLContext*) {}
+MISSING TextureObject* GetBoundTexture(GLContext*, GLenum) {
+    return nullptr;
+}
+MISSING void ReadTextureLevel(GLContext*, TextureObject*, const TextureLevel&, GLenum, GLenum, void*) {}
+MISSING void PackStipple(GLContext*, const PolygonStipple&, GLubyte*) {}
+MISSING void PrepareHwClear(GLContext*) {}
+MISSING GLbitfield ClearPackedDepthStencil(GLContext*, GLbitfield mask) {
+    return mask;
+}

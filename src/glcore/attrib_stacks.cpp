@@ -147,25 +147,15 @@ static void CopyGroupEnables(EnableState& to, const EnableState& from, const Att
     to.bits = (to.bits & ~group.enables) | (from.appBits & group.enables);
     to.appBits = (to.appBits & ~group.enables) | (from.appBits & group.enables);
     switch (group.bit) {
-        case GL_ENABLE_BIT:
-            to.bits = to.appBits;
-            break;
+        case GL_ENABLE_BIT: to.bits = to.appBits; break;
         case GL_EVAL_BIT:
             to.map1 = from.map1;
             to.map2 = from.map2;
             break;
-        case GL_LIGHTING_BIT:
-            to.lights = from.lights;
-            break;
-        case GL_TEXTURE_BIT:
-            std::copy_n(from.texUnits, MaxTextureUnits, to.texUnits);
-            break;
-        case GL_TRANSFORM_BIT:
-            to.clipPlanes = from.clipPlanes;
-            break;
-        case GL_MULTISAMPLE_BIT:
-            to.multisample = from.multisample;
-            break;
+        case GL_LIGHTING_BIT: to.lights = from.lights; break;
+        case GL_TEXTURE_BIT: std::copy_n(from.texUnits, MaxTextureUnits, to.texUnits); break;
+        case GL_TRANSFORM_BIT: to.clipPlanes = from.clipPlanes; break;
+        case GL_MULTISAMPLE_BIT: to.multisample = from.multisample; break;
     }
 }
 

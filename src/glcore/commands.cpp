@@ -69,20 +69,11 @@ void APIENTRY ExecPointParameterfvARB(GLenum pname, const GLfloat* params) {
     }
     PointState& point = context->state.point;
     switch (pname) {
-        case GL_POINT_SIZE_MIN:
-            point.sizeMin = params[0];
-            break;
-        case GL_POINT_SIZE_MAX:
-            point.sizeMax = params[0];
-            break;
-        case GL_POINT_FADE_THRESHOLD_SIZE:
-            point.fadeThreshold = params[0];
-            break;
-        case GL_POINT_DISTANCE_ATTENUATION:
-            memcpy(point.attenuation, params, sizeof point.attenuation);
-            break;
-        default:
-            return;
+        case GL_POINT_SIZE_MIN: point.sizeMin = params[0]; break;
+        case GL_POINT_SIZE_MAX: point.sizeMax = params[0]; break;
+        case GL_POINT_FADE_THRESHOLD_SIZE: point.fadeThreshold = params[0]; break;
+        case GL_POINT_DISTANCE_ATTENUATION: memcpy(point.attenuation, params, sizeof point.attenuation); break;
+        default: return;
     }
     MarkDirty(context, DIRTY_POINT);
 }

@@ -68,12 +68,9 @@ static TexGenProc FindTexGenProc(const GLContext* context, int unit) {
     const TexGenState* texGen = context->state.texture.units[unit].texGen;
     if (coords == (EnableTexGenS | EnableTexGenT) && texGen[0].mode == texGen[1].mode) {
         switch (texGen[0].mode) {
-            case GL_EYE_LINEAR:
-                return TexGenEyeLinearST;
-            case GL_OBJECT_LINEAR:
-                return TexGenObjectLinearST;
-            case GL_SPHERE_MAP:
-                return TexGenSphereMapST;
+            case GL_EYE_LINEAR: return TexGenEyeLinearST;
+            case GL_OBJECT_LINEAR: return TexGenObjectLinearST;
+            case GL_SPHERE_MAP: return TexGenSphereMapST;
         }
     }
     return TexGenGeneral;
@@ -209,18 +206,12 @@ static bool IsMipmapFilter(GLenum filter) {
 
 static TextureFilter FindTextureFilter(GLenum filter) {
     switch (filter) {
-        case GL_LINEAR:
-            return FilterLinear;
-        case GL_NEAREST_MIPMAP_NEAREST:
-            return FilterNearestMipmapNearest;
-        case GL_LINEAR_MIPMAP_NEAREST:
-            return FilterLinearMipmapNearest;
-        case GL_NEAREST_MIPMAP_LINEAR:
-            return FilterNearestMipmapLinear;
-        case GL_LINEAR_MIPMAP_LINEAR:
-            return FilterLinearMipmapLinear;
-        default:
-            return FilterNearest;
+        case GL_LINEAR: return FilterLinear;
+        case GL_NEAREST_MIPMAP_NEAREST: return FilterNearestMipmapNearest;
+        case GL_LINEAR_MIPMAP_NEAREST: return FilterLinearMipmapNearest;
+        case GL_NEAREST_MIPMAP_LINEAR: return FilterNearestMipmapLinear;
+        case GL_LINEAR_MIPMAP_LINEAR: return FilterLinearMipmapLinear;
+        default: return FilterNearest;
     }
 }
 

@@ -101,23 +101,14 @@ const GLubyte* APIENTRY ExecGetString(GLenum name) {
     }
     const char* text = nullptr;
     switch (name) {
-        case GL_VENDOR:
-            text = context->strings.vendor;
-            break;
-        case GL_RENDERER:
-            text = context->strings.renderer;
-            break;
-        case GL_VERSION:
-            text = context->strings.version;
-            break;
-        case GL_EXTENSIONS:
-            text = context->strings.extensions;
-            break;
+        case GL_VENDOR: text = context->strings.vendor; break;
+        case GL_RENDERER: text = context->strings.renderer; break;
+        case GL_VERSION: text = context->strings.version; break;
+        case GL_EXTENSIONS: text = context->strings.extensions; break;
         case GL_PROGRAM_ERROR_STRING_ARB:
             text = context->programs.errorString ? context->programs.errorString : "";
             break;
-        default:
-            SetGLError(GL_INVALID_ENUM);
+        default: SetGLError(GL_INVALID_ENUM);
     }
     return reinterpret_cast<const GLubyte*>(text);
 }

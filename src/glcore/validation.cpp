@@ -136,16 +136,10 @@ static uint32_t TexGenNeeds(const GLContext* context) {
                 continue;
             }
             switch (context->state.texture.units[unit].texGen[coord].mode) {
-                case GL_EYE_LINEAR:
-                    needs |= VertexEyePosition;
-                    break;
-                case GL_NORMAL_MAP:
-                    needs |= VertexEyeNormal;
-                    break;
+                case GL_EYE_LINEAR: needs |= VertexEyePosition; break;
+                case GL_NORMAL_MAP: needs |= VertexEyeNormal; break;
                 case GL_SPHERE_MAP:
-                case GL_REFLECTION_MAP:
-                    needs |= NeedReflection;
-                    break;
+                case GL_REFLECTION_MAP: needs |= NeedReflection; break;
             }
         }
     }

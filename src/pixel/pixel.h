@@ -5,6 +5,8 @@
 
 // Reads a 32 x 32 bit pattern from the application's memory under the unpack state.
 void UnpackStipple(GLContext* context, const GLubyte* mask, PolygonStipple* pattern);
+// Writes one under the pack state.
+void PackStipple(GLContext* context, const PolygonStipple& pattern, GLubyte* mask);
 
 void DrawPixelsGeneric(GLContext*, GLsizei width, GLsizei height, GLenum format, GLenum type, const void* pixels,
                        bool tight);
