@@ -51,22 +51,14 @@ bool NeedsDepth(const DrawState& state) {
 // Calls `body` with the comparison as a function, so that its loop has no choice in it.
 template <class Body> auto WithCompare(Compare function, const Body& body) {
     switch (function) {
-        case Compare::Never:
-            return body([](uint32_t, uint32_t) { return false; });
-        case Compare::Less:
-            return body([](uint32_t a, uint32_t b) { return a < b; });
-        case Compare::Equal:
-            return body([](uint32_t a, uint32_t b) { return a == b; });
-        case Compare::LessEqual:
-            return body([](uint32_t a, uint32_t b) { return a <= b; });
-        case Compare::Greater:
-            return body([](uint32_t a, uint32_t b) { return a > b; });
-        case Compare::NotEqual:
-            return body([](uint32_t a, uint32_t b) { return a != b; });
-        case Compare::GreaterEqual:
-            return body([](uint32_t a, uint32_t b) { return a >= b; });
-        default:
-            return body([](uint32_t, uint32_t) { return true; });
+        case Compare::Never: return body([](uint32_t, uint32_t) { return false; });
+        case Compare::Less: return body([](uint32_t a, uint32_t b) { return a < b; });
+        case Compare::Equal: return body([](uint32_t a, uint32_t b) { return a == b; });
+        case Compare::LessEqual: return body([](uint32_t a, uint32_t b) { return a <= b; });
+        case Compare::Greater: return body([](uint32_t a, uint32_t b) { return a > b; });
+        case Compare::NotEqual: return body([](uint32_t a, uint32_t b) { return a != b; });
+        case Compare::GreaterEqual: return body([](uint32_t a, uint32_t b) { return a >= b; });
+        default: return body([](uint32_t, uint32_t) { return true; });
     }
 }
 
@@ -88,16 +80,12 @@ void EncodeDepth(DepthFormat format, const Run& run, uint32_t* out) {
         }
     };
     switch (format) {
-        case DepthFormat::Integer16:
-            return encode([](float depth) { return static_cast<uint32_t>(depth * 65535.0f); });
+        case DepthFormat::Integer16: return encode([](float depth) { return static_cast<uint32_t>(depth * 65535.0f); });
         case DepthFormat::Integer32:
             return encode([](float depth) { return static_cast<uint32_t>(double{depth} * 4294967295.0); });
-        case DepthFormat::Float7_19:
-            return encode(EncodeFloat<7, 19>);
-        case DepthFormat::Float7_17Stencil:
-            return encode(EncodeFloat<7, 17>);
-        case DepthFormat::Float5_19Stencil:
-            return encode(EncodeFloat<5, 19>);
+        case DepthFormat::Float7_19: return encode(EncodeFloat<7, 19>);
+        case DepthFormat::Float7_17Stencil: return encode(EncodeFloat<7, 17>);
+        case DepthFormat::Float5_19Stencil: return encode(EncodeFloat<5, 19>);
     }
 }
 
@@ -107,22 +95,14 @@ bool HasStencil(DepthFormat format) {
 
 uint8_t Apply(StencilAction action, uint8_t value, uint8_t reference) {
     switch (action) {
-        case StencilAction::Zero:
-            return 0;
-        case StencilAction::Replace:
-            return reference;
-        case StencilAction::Increment:
-            return value == 0xFF ? value : static_cast<uint8_t>(value + 1);
-        case StencilAction::Decrement:
-            return value ? static_cast<uint8_t>(value - 1) : value;
-        case StencilAction::Invert:
-            return static_cast<uint8_t>(~value);
-        case StencilAction::IncrementWrap:
-            return static_cast<uint8_t>(value + 1);
-        case StencilAction::DecrementWrap:
-            return static_cast<uint8_t>(value - 1);
-        default:
-            return value;
+        case StencilAction::Zero: return 0;
+        case StencilAction::Replace: return reference;
+        case StencilAction::Increment: return value == 0xFF ? value : static_cast<uint8_t>(value + 1);
+        case StencilAction::Decrement: return value ? static_cast<uint8_t>(value - 1) : value;
+        case StencilAction::Invert: return static_cast<uint8_t>(~value);
+        case StencilAction::IncrementWrap: return static_cast<uint8_t>(value + 1);
+        case StencilAction::DecrementWrap: return static_cast<uint8_t>(value - 1);
+        default: return value;
     }
 }
 
@@ -202,17 +182,12 @@ uint32_t FogFactor(const DrawState& state, const Run& run, int i) {
     float factor = 0;
     const float distance = run.distance[i];
     switch (state.fog) {
-        case FogKind::Linear:
-            factor = (state.fogEnd - distance) * state.fogScale;
-            break;
-        case FogKind::Exponential:
-            factor = std::exp(-state.fogDensity * distance);
-            break;
+        case FogKind::Linear: factor = (state.fogEnd - distance) * state.fogScale; break;
+        case FogKind::Exponential: factor = std::exp(-state.fogDensity * distance); break;
         case FogKind::SquaredExponential:
             factor = std::exp(-state.fogDensity * state.fogDensity * distance * distance);
             break;
-        default:
-            return run.secondary[i][3];
+        default: return run.secondary[i][3];
     }
     return static_cast<uint32_t>((factor > 0 ? std::min(factor, 1.0f) : 0) * 255 + 0.5f);
 }
@@ -304,35 +279,27 @@ void FillFactors(BlendFactor factor, uint32_t constant, const Color* source, con
     };
     const auto constantAt = [constant](int c) { return constant >> 8 * c & 0xFF; };
     switch (factor) {
-        case BlendFactor::Zero:
-            return fill([](const Color&, const Color&, int) { return 0; });
-        case BlendFactor::One:
-            return fill([](const Color&, const Color&, int) { return 255; });
-        case BlendFactor::SourceColor:
-            return fill([](const Color& s, const Color&, int c) { return s[c]; });
+        case BlendFactor::Zero: return fill([](const Color&, const Color&, int) { return 0; });
+        case BlendFactor::One: return fill([](const Color&, const Color&, int) { return 255; });
+        case BlendFactor::SourceColor: return fill([](const Color& s, const Color&, int c) { return s[c]; });
         case BlendFactor::OneMinusSourceColor:
             return fill([](const Color& s, const Color&, int c) { return 255 - s[c]; });
-        case BlendFactor::SourceAlpha:
-            return fill([](const Color& s, const Color&, int) { return s[3]; });
+        case BlendFactor::SourceAlpha: return fill([](const Color& s, const Color&, int) { return s[3]; });
         case BlendFactor::OneMinusSourceAlpha:
             return fill([](const Color& s, const Color&, int) { return 255 - s[3]; });
-        case BlendFactor::DestinationAlpha:
-            return fill([](const Color&, const Color& d, int) { return d[3]; });
+        case BlendFactor::DestinationAlpha: return fill([](const Color&, const Color& d, int) { return d[3]; });
         case BlendFactor::OneMinusDestinationAlpha:
             return fill([](const Color&, const Color& d, int) { return 255 - d[3]; });
-        case BlendFactor::DestinationColor:
-            return fill([](const Color&, const Color& d, int c) { return d[c]; });
+        case BlendFactor::DestinationColor: return fill([](const Color&, const Color& d, int c) { return d[c]; });
         case BlendFactor::OneMinusDestinationColor:
             return fill([](const Color&, const Color& d, int c) { return 255 - d[c]; });
         case BlendFactor::SourceAlphaSaturate:
             return fill(
                 [](const Color& s, const Color& d, int c) { return c == 3 ? 255 : std::min(+s[3], 255 - d[3]); });
-        case BlendFactor::ConstantColor:
-            return fill([&](const Color&, const Color&, int c) { return constantAt(c); });
+        case BlendFactor::ConstantColor: return fill([&](const Color&, const Color&, int c) { return constantAt(c); });
         case BlendFactor::OneMinusConstantColor:
             return fill([&](const Color&, const Color&, int c) { return 255 - constantAt(c); });
-        case BlendFactor::ConstantAlpha:
-            return fill([&](const Color&, const Color&, int) { return constantAt(3); });
+        case BlendFactor::ConstantAlpha: return fill([&](const Color&, const Color&, int) { return constantAt(3); });
         case BlendFactor::OneMinusConstantAlpha:
             return fill([&](const Color&, const Color&, int) { return 255 - constantAt(3); });
     }

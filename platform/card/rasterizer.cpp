@@ -299,7 +299,7 @@ void DrawLine(Drawing& drawing, const Vertex& a, const Vertex& b) {
     const int behind = FirstPixel(end, steep ? to.x : to.y, direction, bits);
     const double slope = static_cast<double>(steep ? to.x - from.x : to.y - from.y) / (end - start);
     const int minorStart = steep ? from.x : from.y;
-    for (int major = first, count = 0; major != behind; major += direction, ++count) {
+    for (int major = first, count = 0; (behind - major) * direction > 0; major += direction, ++count) {
         if (state.lineStipple && !(state.stipplePattern >> (count / state.stippleFactor % 16) & 1)) {
             continue;
         }

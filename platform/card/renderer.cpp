@@ -90,16 +90,13 @@ struct WindowPath {
             }
         }
         switch (state.polygonMode) {
-            case PolygonMode::Fill:
-                DrawTriangle(drawing, corners[0], corners[1], corners[2]);
-                break;
+            case PolygonMode::Fill: DrawTriangle(drawing, corners[0], corners[1], corners[2]); break;
             case PolygonMode::Line:
                 for (int i = 0; i < 3; ++i) {
                     Line(corners[i], corners[(i + 1) % 3]);
                 }
                 break;
-            case PolygonMode::Point:
-                std::for_each(corners, corners + 3, [&](const Vertex& corner) { Point(corner); });
+            case PolygonMode::Point: std::for_each(corners, corners + 3, [&](const Vertex& corner) { Point(corner); });
         }
     }
 };

@@ -171,15 +171,9 @@ void Store(const TransformState& state, const Lit& lit, float* attributes) {
 float FogOf(const TransformState& state, float distance) {
     float factor = 1;
     switch (state.fogMode) {
-        case 1:
-            factor = std::exp2(state.fogCoefficient * distance);
-            break;
-        case 2:
-            factor = std::exp2(state.fogCoefficient * distance * distance);
-            break;
-        case 3:
-            factor = (state.fogEnd - distance) * state.fogScale;
-            break;
+        case 1: factor = std::exp2(state.fogCoefficient * distance); break;
+        case 2: factor = std::exp2(state.fogCoefficient * distance * distance); break;
+        case 3: factor = (state.fogEnd - distance) * state.fogScale; break;
     }
     return ClampColor(factor * 255);
 }
