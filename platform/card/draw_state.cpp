@@ -193,11 +193,14 @@ DrawState DecodeDrawState(int chipFamily) {
     DecodeTests(state, chipFamily, enable0, enable1);
     DecodeColors(state, enable0);
     DecodePrimitives(state, enable0);
+    state.textureUnits = Bit(enable0, 10) ? static_cast<int>(Bits(enable0, 12, 3)) : 0;
+    state.combinesTextures = state.textureUnits && Bit(enable1, 17);
     if (chipFamily == 2048) {
         state.secondaryColor = Bit(enable0, 4);
         DecodePrimitives2048(state, enable1);
     } else {
-        state.secondaryColor = Bit(enable1, 18);
+        // The stages name the secondary colour themselves.
+        state.secondaryColor = Bit(enable1, 18) && !state.combinesTextures;
     }
     return state;
 }

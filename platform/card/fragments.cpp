@@ -202,6 +202,16 @@ void AddFog(const DrawState& state, Run& run) {
     }
 }
 
+// A masking unit drops the fragments where its image is transparent, and thins out the others.
+void ApplyMask(Run& run, const Color* texels) {
+    for (int i = 0; i < run.count; ++i) {
+        const uint8_t alpha = texels[i][3];
+        run.color[i][3] = DivideBy255(uint32_t{run.color[i][3]} * alpha);
+        run.live[0][i] = run.live[0][i] && alpha;
+        run.live[1][i] = run.live[1][i] && alpha;
+    }
+}
+
 void TestAlpha(const Drawing& drawing, Run& run) {
     WithCompare(drawing.state.alphaFunction, [&](auto passes) {
         for (int i = 0; i < run.count; ++i) {
@@ -361,9 +371,10 @@ template <class T> void WriteColors(const DrawState& state, const Run& run, uint
     }
 }
 
-// Depth and stencil come after the alpha test where there is one.
-bool TestsLate(const DrawState& state) {
-    return state.alphaTest;
+// Depth and stencil come after all that may drop a fragment for its colour.
+bool TestsLate(const Drawing& drawing) {
+    return drawing.state.alphaTest || std::any_of(drawing.units, drawing.units + drawing.unitCount,
+                                                  [](const TextureUnit& unit) { return unit.masks; });
 }
 
 }  // namespace
@@ -380,6 +391,20 @@ bool PrepareDrawing(const DrawState& state, Drawing* drawing) {
             return false;
         }
     }
+    drawing->unitCount = state.textureUnits;
+    if (state.textureUnits > TextureUnits) {
+        Fault(std::to_string(state.textureUnits) + " texture units");
+        return false;
+    }
+    for (int i = 0; i < state.textureUnits; ++i) {
+        if (!DecodeTextureUnit(ChipFamily(), i, &drawing->units[i])) {
+            return false;
+        }
+    }
+    drawing->combines = state.combinesTextures;
+    if (drawing->combines) {
+        drawing->combiner = DecodeCombiner(ChipFamily());
+    }
     return true;
 }
 
@@ -387,22 +412,30 @@ bool TestEarly(Drawing& drawing, Run& run) {
     for (int i = 0; i < drawing.outputCount; ++i) {
         memset(run.live[i], 1, static_cast<size_t>(run.count));
     }
-    return !NeedsDepth(drawing.state) || TestsLate(drawing.state) || TestDepth(drawing, run);
+    return !NeedsDepth(drawing.state) || TestsLate(drawing) || TestDepth(drawing, run);
 }
 
 void FinishRun(Drawing& drawing, Run& run) {
     const DrawState& state = drawing.state;
+    if (drawing.combines) {
+        Combine(drawing.combiner, run);
+    }
     if (state.secondaryColor) {
         AddSecondary(run);
     }
     if (state.fog != FogKind::Off) {
         AddFog(state, run);
     }
+    for (int i = 0; i < drawing.unitCount; ++i) {
+        if (drawing.units[i].masks) {
+            ApplyMask(run, run.texels[i]);
+        }
+    }
     if (state.alphaTest) {
         TestAlpha(drawing, run);
-        if (NeedsDepth(state) && !TestDepth(drawing, run)) {
-            return;
-        }
+    }
+    if (TestsLate(drawing) && NeedsDepth(state) && !TestDepth(drawing, run)) {
+        return;
     }
     if (!state.colorMask) {
         return;
@@ -420,9 +453,11 @@ void FinishRun(Drawing& drawing, Run& run) {
     }
 }
 
-bool WritesPlainly(const DrawState& state) {
-    return !NeedsDepth(state) && !state.alphaTest && state.fog <= FogKind::Vertex && !state.blend &&
-           state.logicOp == LogicCopy && state.colorMask == ~0u && (!state.dither || HasWholeBytes(state.colorFormat));
+bool WritesPlainly(const Drawing& drawing) {
+    const DrawState& state = drawing.state;
+    return !drawing.unitCount && !NeedsDepth(state) && !state.alphaTest && state.fog <= FogKind::Vertex &&
+           !state.blend && state.logicOp == LogicCopy && state.colorMask == ~0u &&
+           (!state.dither || HasWholeBytes(state.colorFormat));
 }
 
 void RepeatFirst(Drawing& drawing, const Run& run) {

@@ -244,9 +244,10 @@ void Transform(const TransformState& state, const VertexLayout& layout, const ui
 
     TakeColorWord(layout.Word(words, SlotColor, ~0u), out->attributes);
     TakeColorWord(layout.Word(words, SlotSecondary), out->attributes + SecondaryBlue);
+    layout.ReadCoordinates(words, out->attributes + Coordinates);
     out->attributes[FogFactor] = FogOf(state, out->eyeDistance);
     if (!state.lighting) {
-        std::copy_n(out->attributes, AttributeCount, out->otherAttributes);
+        std::copy_n(out->attributes, static_cast<int>(ColorCount), out->otherColors);
         return;
     }
 
@@ -261,17 +262,17 @@ void Transform(const TransformState& state, const VertexLayout& layout, const ui
     }
     const float vertexColor[] = {out->attributes[Red], out->attributes[Green], out->attributes[Blue],
                                  out->attributes[Alpha]};
-    out->otherAttributes[FogFactor] = out->attributes[FogFactor];
+    out->otherColors[FogFactor] = out->attributes[FogFactor];
     if (!state.twoSided) {
         Store(state, LightVertex(state, state.materials[0], vertexColor, eye, normal), out->attributes);
-        std::copy_n(out->attributes, AttributeCount, out->otherAttributes);
+        std::copy_n(out->attributes, static_cast<int>(ColorCount), out->otherColors);
         return;
     }
     const Vector reversed = {-normal[0], -normal[1], -normal[2]};
     Store(state, LightVertex(state, state.materials[1], vertexColor, eye, state.frontIsClockwise ? reversed : normal),
           out->attributes);
     Store(state, LightVertex(state, state.materials[0], vertexColor, eye, state.frontIsClockwise ? normal : reversed),
-          out->otherAttributes);
+          out->otherColors);
 }
 
 bool Project(const TransformState& state, const ClipVertex& vertex, Vertex* out) {
@@ -283,7 +284,7 @@ bool Project(const TransformState& state, const ClipVertex& vertex, Vertex* out)
     out->y = static_cast<float>(state.scale[1] * (vertex.position[1] / w) + state.offset[1] - state.bias);
     out->z = static_cast<float>(state.scale[2] * (vertex.position[2] / w) + state.offset[2]);
     out->inverseW = static_cast<float>(1 / w);
-    std::copy_n(vertex.attributes, AttributeCount, out->attributes);
+    std::copy_n(vertex.attributes, static_cast<int>(AttributeCount), out->attributes);
     return true;
 }
 
