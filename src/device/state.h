@@ -158,6 +158,7 @@ struct DeviceState {
     AgpCommandBuffer agp;
     HANDLE sharedMutex, sharedMapping;
     SharedQueueBlock* shared;
+    bool sharedIsPrivate;  // no other process sees the block
     bool bufferMode;
 
     uint8_t openState;  // 0 nothing open, 1 opened by the last begin, 2 the same primitive goes on

@@ -2,7 +2,7 @@
 #include "context/context.h"
 #include "device/device.h"
 
-uint32_t ChipFamily, ChipModel;
+
 bool ExclusiveFlipMode;
 bool SubmissionOn = true;
 

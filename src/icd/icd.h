@@ -259,7 +259,7 @@ struct DrawableRecord {
     bool (*defaultSwap)(DrawableRecord*);
     bool (*memorySwap)(DrawableRecord*);  // presents a back buffer that lies in system memory
     uint32_t handle3D;                    // the display driver writes these two; it is given their addresses
-    uint32_t handle3DWide;
+    uint64_t handle3DWide;
     DrawableBuffers buffers;
     int32_t refCount;
 };
