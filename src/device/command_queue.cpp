@@ -6,6 +6,7 @@
 #include "context/context.h"
 #include "device/chip.h"
 #include "device/escapes.h"
+#include "texture/texture.h"
 
 int QueueContextCount;
 

@@ -316,17 +316,6 @@ void PrepareOperation(GLContext* context) {
     }
 }
 
-// The surfaces that the queued commands name are gone: they are dropped, and the display driver hears of it.
-static void DropQueue(GLContext* context) {
-    DeviceState& device = context->device;
-    if (device.bufferMode) {
-        CountModeChange(device.shared);
-    }
-    VynExtEscChangeModeDone(context);
-    device.queue.cursor = device.queue.base;
-    device.dropQueue = false;
-}
-
 void FlushCommandBuffer(GLContext* context) {
     DeviceState& device = context->device;
     CommandQueue& queue = device.queue;
@@ -334,8 +323,17 @@ void FlushCommandBuffer(GLContext* context) {
         return;
     }
     ClosePrimitive(context);
+    DrawableLock lock(context->buffers.drawable);  // its surfaces stay until the engine has the commands
     if (device.dropQueue) {
-        DropQueue(context);
+        device.dropQueue = false;
+        queue.cursor = queue.base;
+    }
+    if (BuffersRevalidated) {
+        BuffersRevalidated = false;
+        if (device.bufferMode) {
+            CountModeChange(device.shared);
+        }
+        VynExtEscChangeModeDone(context);
     }
     if (queue.cursor == queue.base) {
         return;

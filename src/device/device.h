@@ -56,11 +56,13 @@ void FlushCommandBuffer(GLContext* context);
 
 // ---- Dumps ---------------------------------------------------------------------------------------------------------
 
+extern uint32_t FrameCounter;  // swaps of the process
+
 enum class DumpEvent { Start = 0, Frame = 1, End = 2 };
 void DumpFrameInfo(DumpEvent event);
 
-// Re-creates the drawable's buffers for a new place, size or display mode. Called under no lock or the process lock.
-bool ValidateDrawableBuffers(DrawableBuffers* buffers, int x, int y, int width, int height);
+// Makes the drawable's buffers anew, for its present size and the present display mode.
+bool ValidateDrawableBuffers(DrawableBuffers* buffers);
 // Ends the process with a message when video memory is too small for the window's buffers.
 void CheckVideoMemory(HWND window, const Visual& visual);
 

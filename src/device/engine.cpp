@@ -1,5 +1,7 @@
 #include "device/engine.h"
 
+#include <initializer_list>
+
 #include "arrays/arrays.h"
 #include "context/context.h"
 #include "device/chip.h"
@@ -182,7 +184,7 @@ static void ApplyTuning(RegisterImage& image) {
     if (Config.setupROMSel) {
         image[REG_BUFCTL2] |= (Config.setupROMStage2 & 0xF) << 4 | (Config.setupROMStage1 & 0xF);
     }
-    if (!Config.alphaBlendTurboMode && AppHwFlags & 8) {
+    if (!Config.alphaBlendTurboMode && AppHwFlags & HwBlendTurbo) {
         image[REG_ENABLE0] |= 0x100;
     }
     if (ChipFamily == 2048) {
@@ -247,8 +249,9 @@ void InitEngine3D(GLContext* context) {
     if (ChipFamily >= 512) {
         EnableEngine(context, EnableRequest::Engine);
     }
-    device.coarseZOn = Config.coarseZ && !(ChipFamily < 2048 && AppHwFlags & 2);
-    device.fsaaOn = Config.fsaa;
+    device.coarseZOn = Config.coarseZ && !(ChipFamily < 2048 && AppHwFlags & HwNoCoarseZ1024);
+    device.coarseZValid = device.coarseZOn;
+    device.fsaaOn = Config.fsaa && context->buffers.drawable->supersampled.surface;
     device.fsaaImageState = 9;
     BuildImage(context, context->hw.built);
     SetUpEngineStereo(context);

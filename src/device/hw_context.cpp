@@ -6,6 +6,7 @@
 #include "context/context.h"
 #include "device/buffers.h"
 #include "device/chip.h"
+#include "device/clears.h"
 #include "device/command_queue.h"
 #include "device/engine.h"
 #include "device/escapes.h"
@@ -119,9 +120,8 @@ bool DestroyHwContext(GLContext* context) {
 
 bool ShareContextObjects(GLContext* context, GLContext* source) {
     ShareDisplayLists(context, source);
-    ShareTextureNameTable(context, source);
-    ShareTextureManager(context, source);
-    ShareProgramNameTable(context, source);
+    ShareTextures(context, source);
+    SharePrograms(context, source);
     return true;
 }
 
@@ -152,6 +152,8 @@ static void SetupContextBuffersHw(GLContext* context) {
     const Visual& visual = context->visual;
     InitColorBuffer(&buffers.front, context);
     InitColorBuffer(&buffers.back, context);
+    buffers.front.clear = HwClearFront;
+    buffers.back.clear = HwClearBack;
     if (visual.hasAccum) {
         InitAccumBuffer(&buffers.accum, context);
     }
@@ -163,7 +165,7 @@ static void SetupContextBuffersHw(GLContext* context) {
         }
     }
     if (visual.hasStencil) {
-        InitStencilBuffer(&buffers.stencil, context, visual.depthBits != 16);
+        InitStencilBuffer(&buffers.stencil, visual.depthBits != 16);
     }
     buffers.nest = IncAccessNesting;
     buffers.unnest = DecAccessNesting;
@@ -172,11 +174,9 @@ static void SetupContextBuffersHw(GLContext* context) {
 }
 
 static void SetWindowViewport(GLContext* context) {
-    DrawableBuffers* drawable = context->buffers.drawable;
-    int x, y, width, height;
-    drawable->geometry(drawable, &x, &y, &width, &height);
-    context->activeDispatch.Viewport(0, 0, width, height);
-    context->activeDispatch.Scissor(0, 0, width, height);
+    const DrawableBuffers* drawable = context->buffers.drawable;
+    context->activeDispatch.Viewport(0, 0, drawable->width, drawable->height);
+    context->activeDispatch.Scissor(0, 0, drawable->width, drawable->height);
 }
 
 // The first time a context is current: its procedures, tables and GL defaults.
@@ -227,11 +227,8 @@ bool MakeCurrentHw(GLContext* context) {
         }
         ScaleStoredColors(context);
         device.procsReady = true;
-        if (ExclusiveFlipMode) {  // both images of the flip chain start out clear
-            context->buffers.front.clear(&context->buffers.front);
-            if (context->visual.doubleBuffer) {
-                context->buffers.back.clear(&context->buffers.back);
-            }
+        if (ExclusiveFlipMode) {
+            ClearFlipImages(context);
         }
     }
     ReapplyDepthRange(context);
@@ -290,7 +287,7 @@ bool NotifyResizeHw(GLContext* context) {
 
 bool HwApplyViewport(GLContext* context) {
     if (DrawableBuffers* drawable = context->buffers.drawable) {
-        drawable->revalidate(drawable);
+        RefreshDrawable(drawable->owner);
         return NotifyResizeHw(context);
     }
     return false;
@@ -311,9 +308,10 @@ static void SetBufferBaseOffset(GLContext* context, bool on) {
         hw.built[REG_COLOR_ADDR] &= ~7u;
         offset >>= hw.built[REG_COLORBUF] >> 17 & 1;
     }
+    const uint32_t moved = offset - uint32_t(hw.vertexXOffset);
     hw.vertexXOffset = float(offset);
     hw.vertexXBias = 6144.5f - float(offset);
-    hw.built[REG_CLIP_X] = (hw.built[REG_CLIP_X] & ~0x1FFFu) | ((hw.clipRight + offset) & 0x1FFF);
+    hw.built[REG_CLIP_X] = (hw.built[REG_CLIP_X] & ~0x1FFFu) | ((hw.built[REG_CLIP_X] + moved) & 0x1FFF);
     if (hw.built[REG_CLIP_X] != hw.sent[REG_CLIP_X]) {
         hw.sent[REG_CLIP_X] = hw.built[REG_CLIP_X];
         hw.dirty |= REG_DIRTY_CLIP;
