@@ -364,6 +364,7 @@ BOOL WINAPI DestroyWindow(HWND window) {
         return FALSE;
     }
     std::vector<HWND> owned;
+    bool isOnScreen;
     {
         UserGuard guard(UserLock);
         const Window* record = FindWindow(window);
@@ -371,11 +372,15 @@ BOOL WINAPI DestroyWindow(HWND window) {
             SetLastError(record ? ERROR_ACCESS_DENIED : ERROR_INVALID_WINDOW_HANDLE);
             return FALSE;
         }
+        isOnScreen = record->parent == &Desktop() && Shows(*record);
         for (const auto& [handle, other] : Windows.objects) {
             if (other.owner == window && other.queue == record->queue) {
                 owned.push_back(other.handle);
             }
         }
+    }
+    if (isOnScreen) {
+        SavePicture(false);
     }
     for (HWND other : owned) {
         DestroyWindow(other);
