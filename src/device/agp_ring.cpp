@@ -1,4 +1,5 @@
-// The ring of vertex slots. A slot is busy from its hand-out until the engine has passed the submission that it went with.
+// The ring of vertex slots. A slot is busy from its hand-out until the engine has passed the submission that it went
+// with.
 #include <algorithm>
 
 #include "context/context.h"

@@ -53,12 +53,9 @@ static BufferRecord* RegionBuffer(GLContext* context, uint32_t type) {
     DrawableBuffers* drawable = context->buffers.drawable;
     const Visual& visual = context->visual;
     switch (type) {
-        case RegionFront:
-            return &drawable->front;
-        case RegionBack:
-            return visual.doubleBuffer ? &drawable->back : nullptr;
-        default:
-            return visual.hasDepth ? &drawable->depth : nullptr;
+        case RegionFront: return &drawable->front;
+        case RegionBack: return visual.doubleBuffer ? &drawable->back : nullptr;
+        default: return visual.hasDepth ? &drawable->depth : nullptr;
     }
 }
 
@@ -241,7 +238,7 @@ void APIENTRY glReadBufferRegion(GLuint name, GLint x, GLint y, GLsizei width, G
 }
 
 void APIENTRY glDrawBufferRegion(GLuint name, GLint x, GLint y, GLsizei width, GLsizei height, GLint xDest,
-                                   GLint yDest) {
+                                 GLint yDest) {
     GLContext* context = CurrentContext();
     if (!context || width <= 0 || height <= 0 || x < 0 || y < 0) {
         return;

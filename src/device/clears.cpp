@@ -1,5 +1,5 @@
-// Clears of a window's buffers: solid fills by the 2D engine, two triangles by the 3D engine where masks or a part of the
-// depth buffer's coarse companion are at stake, and by the processor where a buffer lies in system memory.
+// Clears of a window's buffers: solid fills by the 2D engine, two triangles by the 3D engine where masks or a part of
+// the depth buffer's coarse companion are at stake, and by the processor where a buffer lies in system memory.
 #include "device/clears.h"
 
 #include <algorithm>
@@ -243,8 +243,8 @@ static void BuildHwClearPacket(GLContext* context, const HwClear& clear) {
     const bool masked = image[REG_ENABLE1] & colorMaskOn;
     const bool packed = clear.kind & ClearPackedKind;
     const uint32_t stencilMask = uint32_t(context->state.stencil.writeMask) << 24;
-    const uint32_t wordMask = (clear.kind & ClearDepthKind ? 0xFFFFFFu : 0u) |
-                              (clear.kind & ClearStencilKind ? stencilMask : 0u);
+    const uint32_t wordMask =
+        (clear.kind & ClearDepthKind ? 0xFFFFFFu : 0u) | (clear.kind & ClearStencilKind ? stencilMask : 0u);
 
     uint32_t enable0 = 0, enable1 = ClearEnable1(clear.kind) | (context->visual.stereoActive ? 8u : 0u);
     if (clear.kind & ClearColorKind) {
@@ -387,9 +387,8 @@ void ClearFlipImages(GLContext* context) {
 
 // The top of a depth for the coarse buffer, as a 16-bit fraction in the high half.
 static uint32_t CoarseDepth(const GLContext* context, double depth, uint32_t stored) {
-    return context->device.depthWords == DepthWords::Integer16
-               ? stored << 16
-               : Truncate<uint32_t>(depth * 4294967296.0) & 0xFFFF0000;
+    return context->device.depthWords == DepthWords::Integer16 ? stored << 16
+                                                               : Truncate<uint32_t>(depth * 4294967296.0) & 0xFFFF0000;
 }
 
 // Resets the whole coarse depth buffer, through registers alone.

@@ -10,7 +10,7 @@
 
 int QueueContextCount;
 
-constexpr uint32_t QueueReserve = 102400;       // bytes behind the limit: room for a whole primitive after one test
+constexpr uint32_t QueueReserve = 102400;  // bytes behind the limit: room for a whole primitive after one test
 constexpr uint32_t PacketModeLimit = 0x20000;
 constexpr int ScratchVertexCount = 4452;
 
@@ -88,9 +88,9 @@ static bool OpenSharedQueueBlock(GLContext* context) {
     device.sharedMapping = CreateFileMappingA(INVALID_HANDLE_VALUE, nullptr, PAGE_READWRITE, 0,
                                               sizeof(SharedQueueBlock), "Vyn Mapping File Object");
     const bool existed = GetLastError() == ERROR_ALREADY_EXISTS;
-    void* view = device.sharedMapping ? MapViewOfFile(device.sharedMapping, FILE_MAP_ALL_ACCESS, 0, 0,
-                                                      sizeof(SharedQueueBlock))
-                                      : nullptr;
+    void* view = device.sharedMapping
+                     ? MapViewOfFile(device.sharedMapping, FILE_MAP_ALL_ACCESS, 0, 0, sizeof(SharedQueueBlock))
+                     : nullptr;
     device.sharedIsPrivate = !view;
     if (!view) {
         view = calloc(1, sizeof(SharedQueueBlock));
@@ -274,7 +274,7 @@ void ReleaseCommandQueue(GLContext* context) {
         }
         UnregisterQueueContext(context);
         if (QueueContextCount == 0) {
-            ReleaseProcessTextures(context);
+            ReleaseProcessTextures();
         }
     }
     FreeAgpBuffers(device.agp);

@@ -1,12 +1,12 @@
-// Where a context's commands and vertices go: the software queue, and the ring of slots in memory that the engine reads,
-// which all processes of the driver share.
+// Where a context's commands and vertices go: the software queue, and the ring of slots in memory that the engine
+// reads, which all processes of the driver share.
 #pragma once
 
 #include "device/device.h"
 
 // A named mapping of the system; every process that uses the driver reads and writes it.
 struct SharedQueueBlock {
-    uint32_t processCount;        // with a context that holds a queue
+    uint32_t processCount;         // with a context that holds a queue
     uint32_t modeChangeCountdown;  // processes that have yet to tell the display driver of a mode change
     uint32_t contextCount;
     uint32_t waiterCount;  // for the busy word

@@ -24,13 +24,11 @@ static bool KeepsFixedDepth() {
 
 uint32_t EncodeDepth(const GLContext* context, double depth) {
     switch (context->device.depthWords) {
-        case DepthWords::Integer16:
-            return Truncate<uint32_t>(depth * 0xFFFF0000u) >> 16;
+        case DepthWords::Integer16: return Truncate<uint32_t>(depth * 0xFFFF0000u) >> 16;
         case DepthWords::WithStencil:
             return AppHwFlags & HwShortDepthExponent ? EncodeDepthFloat(float(depth), 5, 19)
                                                      : EncodeDepthFloat(float(depth), 7, 17);
-        default:
-            return KeepsFixedDepth() ? FixedDepth32(depth) : EncodeDepthFloat(float(depth), 7, 19);
+        default: return KeepsFixedDepth() ? FixedDepth32(depth) : EncodeDepthFloat(float(depth), 7, 19);
     }
 }
 

@@ -14,7 +14,8 @@ struct ErrorName {
     HRESULT code;
     const char* name;
 };
-#define NAME(code) {code, #code}
+#define NAME(code) \
+    { code, #code }
 static constexpr ErrorName ErrorNames[] = {
     NAME(DDERR_ALREADYINITIALIZED),
     NAME(DDERR_CANNOTATTACHSURFACE),

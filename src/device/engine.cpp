@@ -214,15 +214,15 @@ static void BuildImage(GLContext* context, RegisterImage& image) {
 }
 
 static void SendImage(GLContext* context, const RegisterImage& image) {
-    static constexpr uint32_t First[] = {REG_BUFCTL,     REG_ENABLE0,      REG_ENABLE1, REG_CLIP_Y,  REG_DEPTH,
-                                         REG_DEPTH_MASK, REG_COLOR_MASK,   REG_ALPHA_TEST, REG_COLORBUF, REG_LINE_STIPPLE,
-                                         REG_FOG,        REG_BLEND_0,      REG_BLEND_1, REG_STAGE_CTL};
+    static constexpr uint32_t First[] = {REG_BUFCTL,     REG_ENABLE0,    REG_ENABLE1,    REG_CLIP_Y,   REG_DEPTH,
+                                         REG_DEPTH_MASK, REG_COLOR_MASK, REG_ALPHA_TEST, REG_COLORBUF, REG_LINE_STIPPLE,
+                                         REG_FOG,        REG_BLEND_0,    REG_BLEND_1,    REG_STAGE_CTL};
     static constexpr uint32_t Last[] = {REG_TNL_CTL0, REG_TNL_CTL1,   REG_LIGHT_CTL0, REG_LIGHT_CTL1,
                                         REG_CONFIG,   REG_CONFIG + 4, REG_CONFIG + 8};
-    static constexpr uint32_t Family2048[] = {
-        REG_CONFIG + 12,     REG_BUFCTL2,           REG_TNL_CTL2048,  REG_PS_CONFIG,        REG_DEPTH_CLEAR,
-        REG_POINT_PARAM,     REG_POINT_PARAM + 4,   REG_POINT_PARAM + 8, REG_POINT_PARAM3 + 12, REG_POINT_PARAM3,
-        REG_POINT_PARAM3 + 4, REG_POINT_PARAM3 + 8};
+    static constexpr uint32_t Family2048[] = {REG_CONFIG + 12,     REG_BUFCTL2,          REG_TNL_CTL2048,
+                                              REG_PS_CONFIG,       REG_DEPTH_CLEAR,      REG_POINT_PARAM,
+                                              REG_POINT_PARAM + 4, REG_POINT_PARAM + 8,  REG_POINT_PARAM3 + 12,
+                                              REG_POINT_PARAM3,    REG_POINT_PARAM3 + 4, REG_POINT_PARAM3 + 8};
     auto send = [&](uint32_t address) { WriteRegister(context, address, image[address]); };
     for (uint32_t address : First) {
         send(address);

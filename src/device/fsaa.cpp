@@ -114,8 +114,8 @@ static FsaaBlits DescribeBlits(GLContext* context) {
         return BlitSurface{VideoMemoryOffset(context, record.address), uint32_t(record.pitchBytes)};
     };
     FsaaBlits blits = {
-        context,           buffers.front.bytesPerPixel, surface(buffers.back), surface(buffers.supersampled), {},
-        buffers.back.width, buffers.back.height,
+        context, buffers.front.bytesPerPixel, surface(buffers.back), surface(buffers.supersampled),
+        {},      buffers.back.width,          buffers.back.height,
     };
     if (Config.fsaaMode == 19) {
         blits.scratch = {VideoMemoryOffset(context, buffers.supersampled.secondAddress), blits.large.pitch};
@@ -164,9 +164,7 @@ static void Reduce(const FsaaBlits& b) {
 static void Expand(const FsaaBlits& b) {
     const BlitSurface doubled = {b.large.offset, 2 * b.large.pitch};
     switch (Config.fsaaMode) {
-        case 4:
-            b.Copy(b.back, b.large, b.width, b.height);
-            break;
+        case 4: b.Copy(b.back, b.large, b.width, b.height); break;
         case 19:
             b.Copy(b.back, b.large, b.width, b.height);
             b.Copy(b.back, b.scratch, b.width, b.height - 1);

@@ -5,7 +5,7 @@
 
 // Where the newest image is, in a context's `fsaaImageState`.
 enum FsaaImage : uint8_t {
-    FsaaInBackBuffer = 2,   // reduced, and maybe drawn over there: expand it before the engine draws again
+    FsaaInBackBuffer = 2,  // reduced, and maybe drawn over there: expand it before the engine draws again
     FsaaSupersampled = 9,
 };
 

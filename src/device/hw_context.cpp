@@ -262,8 +262,8 @@ void UpdateViewportInsideFlag(GLContext* context) {
     WindowTransform& window = context->window;
     const ViewportState& viewport = context->state.viewport;
     const int64_t x = int64_t(window.originX) + viewport.x, y = int64_t(window.originY) + viewport.y;
-    const bool inside = x >= window.clipBox.x0 && y >= window.clipBox.y0 &&
-                        x + viewport.width <= window.clipBox.x1 && y + viewport.height <= window.clipBox.y1;
+    const bool inside = x >= window.clipBox.x0 && y >= window.clipBox.y0 && x + viewport.width <= window.clipBox.x1 &&
+                        y + viewport.height <= window.clipBox.y1;
     if (inside == window.viewportInClipBox) {
         return;
     }

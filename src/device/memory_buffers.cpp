@@ -1,4 +1,7 @@
 // Buffers outside video memory: plain blocks, the bitmap that an application draws into, and DIB sections beside it.
+#include <algorithm>
+#include <cstdio>
+
 #include "context/context.h"
 #include "device/surfaces.h"
 
@@ -102,8 +105,8 @@ static BufferUpdate UpdateDibBuffer(BufferRecord* record, DrawableBuffers* buffe
     HDC dc = buffers->owner->dc;
     SideBlock& side = record->side;
     void* pixels = nullptr;
-    side.bitmap = CreateDIBSection(dc, reinterpret_cast<BITMAPINFO*>(&info), bits <= 8 ? DIB_PAL_COLORS : DIB_RGB_COLORS,
-                                   &pixels, nullptr, 0);
+    side.bitmap = CreateDIBSection(dc, reinterpret_cast<BITMAPINFO*>(&info),
+                                   bits <= 8 ? DIB_PAL_COLORS : DIB_RGB_COLORS, &pixels, nullptr, 0);
     if (!side.bitmap) {
         char text[96];
         snprintf(text, sizeof text, "DIB: Update: CreateDIBSection failed: 0x%x 0x%x", unsigned(GetLastError()),

@@ -10,6 +10,11 @@
 
 uint32_t FrameCounter;
 
+// From client coordinates.
+static RECT OnScreen(const DrawableRecord* drawable, const RECT& area) {
+    return {area.left + drawable->x, area.top + drawable->y, area.right + drawable->x, area.bottom + drawable->y};
+}
+
 // ---- Clip list -----------------------------------------------------------------------------------------------------
 
 static void SetClipRects(DrawableBuffers* buffers, uint32_t count, const RECT* rects) {
@@ -60,14 +65,11 @@ void UpdateClipList(DrawableBuffers* buffers) {
     }
     IDirectDrawClipper* clipper = buffers->front.side.clipper;
     BOOL changed = FALSE;
-    if (!clipper ||
-        !CheckDDraw(clipper->IsClipListChanged(&changed), "DDraw: UpdateClipList: IsClipListChanged") ||
+    if (!clipper || !CheckDDraw(clipper->IsClipListChanged(&changed), "DDraw: UpdateClipList: IsClipListChanged") ||
         (!changed && !drawable->swapRectSet)) {
         return;
     }
-    RECT part = drawable->swapRect;
-    OffsetRect(&part, drawable->x, drawable->y);
-    if (RGNDATA* region = ReadClipList(clipper, part)) {
+    if (RGNDATA* region = ReadClipList(clipper, OnScreen(drawable, drawable->swapRect))) {
         BuildClipRects(drawable, region);
         WglFree(region);
     }
@@ -117,8 +119,7 @@ static HRESULT BlitToScreen(DrawableRecord* drawable, RECT part, const char* tex
     if (part.left >= part.right || part.top >= part.bottom) {
         return DD_OK;
     }
-    RECT onScreen = part;
-    OffsetRect(&onScreen, drawable->x, drawable->y);
+    RECT onScreen = OnScreen(drawable, part);
     DrawableBuffers& buffers = drawable->buffers;
     const HRESULT result = buffers.front.surface->Blt(&onScreen, buffers.back.surface, &part, DDBLT_WAIT, nullptr);
     if (result != DDERR_SURFACELOST) {

@@ -93,7 +93,8 @@ static bool CreatePrimary(DrawableBuffers* buffers) {
     Visual& visual = buffers->visual;
     bool created = false;
     if (ChooseExclusiveFlipMode(buffers)) {
-        created = Config.stereoMode == 1 && visual.stereoActive && VynCreateDDrawPrimarySurface(buffers, StereoFlipChain);
+        created =
+            Config.stereoMode == 1 && visual.stereoActive && VynCreateDDrawPrimarySurface(buffers, StereoFlipChain);
         visual.stereoActive = created || Config.stereoMode != 1 ? visual.stereoActive : 0;
         created = created || VynCreateDDrawPrimarySurface(buffers, FlipChain);
     }

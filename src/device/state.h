@@ -143,7 +143,7 @@ struct DeviceState {
     bool fsaaOn, coarseZOn, stereoOn;
     uint8_t fsaaImageState;  // FsaaImage
     DepthWords depthWords;
-    bool coarseZValid;  // the coarse depth buffer describes the depth buffer: clears keep it so
+    bool coarseZValid;     // the coarse depth buffer describes the depth buffer: clears keep it so
     int32_t bufferAccess;  // nested software accesses
     bool vertexBlockMode;  // the write limit is the configured block, not the slot's end
 

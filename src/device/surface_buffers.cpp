@@ -216,9 +216,9 @@ bool VynCreateDDrawDepthSurface(DrawableBuffers* buffers, BufferRecord* record) 
     record->width = size.cx;
     record->height = size.cy;
     const bool byteDisplay = format.dwRGBBitCount == 8;  // depth surfaces don't exist there: a plain one of that size
-    DDSURFACEDESC2 description =
-        byteDisplay ? DescribeNewSurface(size.cx * bits / 8, size.cy, 0, DDSCAPS_OFFSCREENPLAIN, 32)
-                    : DescribeNewSurface(size.cx, size.cy, DDSD_PIXELFORMAT, DDSCAPS_ZBUFFER, 32);
+    DDSURFACEDESC2 description = byteDisplay
+                                     ? DescribeNewSurface(size.cx * bits / 8, size.cy, 0, DDSCAPS_OFFSCREENPLAIN, 32)
+                                     : DescribeNewSurface(size.cx, size.cy, DDSD_PIXELFORMAT, DDSCAPS_ZBUFFER, 32);
     format.dwFlags = DDPF_ZBUFFER;
     format.dwZBufferBitDepth = format.dwRGBBitCount == 32 ? 32 : DWORD(bits);
     description.ddpfPixelFormat = format;
@@ -374,9 +374,9 @@ bool VynCreateDDrawCoarseZSurface(DrawableBuffers* buffers, BufferRecord* record
         CreateSurface(buffers, &description, "VynCreateDDrawCoarseZSurface(): CreateSurface()", false);
     record->width = size.width;
     record->height = size.height;
-    return surface && DescribeSurface(record, surface, bits, Config.coarseZMode & 1 ? 0 : 0xFF,
-                                      "VynCreateDDrawCoarseZSurface(): Lock()",
-                                      "VynCreateDDrawCoarseZSurface(): Unlock()");
+    return surface &&
+           DescribeSurface(record, surface, bits, Config.coarseZMode & 1 ? 0 : 0xFF,
+                           "VynCreateDDrawCoarseZSurface(): Lock()", "VynCreateDDrawCoarseZSurface(): Unlock()");
 }
 
 static BufferUpdate UpdateCoarseZBuffer(BufferRecord* record, DrawableBuffers* buffers) {

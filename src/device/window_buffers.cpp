@@ -1,4 +1,6 @@
 // The set of buffers of a drawable: what its pixel format asks for, made anew when the window or the screen changes.
+#include <initializer_list>
+
 #include "context/context.h"
 #include "device/command_queue.h"
 #include "device/escapes.h"
@@ -59,8 +61,9 @@ bool SetupWindowBuffers(DrawableRecord* drawable) {
 bool SetupDibBuffers(DrawableRecord* drawable) {
     DrawableBuffers* buffers = &drawable->buffers;
     const Visual& visual = buffers->visual;
-    InitUnmanagedDIB(buffers, visual.colorIndex ? visual.colorBits
-                                                : visual.redBits + visual.greenBits + visual.blueBits + visual.alphaBits);
+    InitUnmanagedDIB(buffers, visual.colorIndex
+                                  ? visual.colorBits
+                                  : visual.redBits + visual.greenBits + visual.blueBits + visual.alphaBits);
     if (visual.hasAccum) {
         InstallMemoryBufferProcs(&buffers->accum, buffers, AccumBits(visual));
     }
@@ -115,8 +118,8 @@ void ChooseSwapProc(DrawableBuffers* buffers) {
 
 // ---- Validation ----------------------------------------------------------------------------------------------------
 
-// The surfaces are about to go: the engine finishes with them, what is queued for them is dropped, and the contexts take
-// up everything anew.
+// The surfaces are about to go: the engine finishes with them, what is queued for them is dropped, and the contexts
+// take up everything anew.
 static void ResetAttachedContexts(DrawableBuffers* buffers) {
     if (buffers->owner->attached) {
         VynExtEscWaitEngineIdle(buffers->owner->attached->context);

@@ -97,10 +97,8 @@ void SwClearColor(SwColorBuffer* buffer, int x0, int y0, int x1, int y1) {
     const BufferRecord* record = buffer->record;
     auto store = [=](uint32_t old) { return (old & keep) | value; };
     switch (record->bytesPerPixel) {
-        case 1:
-            return ForEachPixel<uint8_t>(record, x0, y0, x1, y1, store);
-        case 2:
-            return ForEachPixel<uint16_t>(record, x0, y0, x1, y1, store);
+        case 1: return ForEachPixel<uint8_t>(record, x0, y0, x1, y1, store);
+        case 2: return ForEachPixel<uint16_t>(record, x0, y0, x1, y1, store);
         case 3:
             for (int y = y0; y < y1; ++y) {
                 uint8_t* pixel = record->address + y * record->pitchBytes + x0 * 3;
@@ -110,8 +108,7 @@ void SwClearColor(SwColorBuffer* buffer, int x0, int y0, int x1, int y1) {
                 }
             }
             return;
-        default:
-            return ForEachPixel<uint32_t>(record, x0, y0, x1, y1, store);
+        default: return ForEachPixel<uint32_t>(record, x0, y0, x1, y1, store);
     }
 }
 
@@ -200,9 +197,7 @@ void FormatDepthBuffer(SwDepthBuffer* buffer, DepthWords words) {
             buffer->keepMask = 0xFF000000;
             buffer->offsetUnit = 1.0f / (1 << 22);
             break;
-        default:
-            buffer->zMax = 0xFFFFFFFF;
-            buffer->offsetUnit = 1.0f / (1 << 16);
+        default: buffer->zMax = 0xFFFFFFFF; buffer->offsetUnit = 1.0f / (1 << 16);
     }
 }
 
