@@ -371,6 +371,7 @@ BOOL WINAPI DestroyWindow(HWND window) {
         return FALSE;
     }
     std::vector<HWND> owned;
+    bool isOnScreen;
     {
         UserGuard guard(UserLock);
         Window* record = FindWindow(window);
@@ -379,11 +380,15 @@ BOOL WINAPI DestroyWindow(HWND window) {
             return FALSE;
         }
         record->dying = true;
+        isOnScreen = record->parent == &Desktop() && Shows(*record);
         for (const auto& [handle, other] : Windows.objects) {
             if (other.owner == window && other.queue == record->queue) {
                 owned.push_back(other.handle);
             }
         }
+    }
+    if (isOnScreen) {
+        SavePicture(false);
     }
     for (HWND other : owned) {
         DestroyWindow(other);
