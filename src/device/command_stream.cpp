@@ -325,11 +325,12 @@ void PrepareOperation(GLContext* context) {
 void FlushCommandBuffer(GLContext* context) {
     DeviceState& device = context->device;
     CommandQueue& queue = device.queue;
-    if (!queue.valid) {
+    DrawableBuffers* drawable = context->buffers.drawable;
+    if (!queue.valid || !drawable) {  // a context that is current nowhere has nothing queued
         return;
     }
     ClosePrimitive(context);
-    DrawableLock lock(context->buffers.drawable);  // its surfaces stay until the engine has the commands
+    DrawableLock lock(drawable);  // its surfaces stay until the engine has the commands
     if (device.dropQueue) {
         device.dropQueue = false;
         queue.cursor = queue.base;
