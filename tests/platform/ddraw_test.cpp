@@ -1,4 +1,5 @@
 #include <ddraw.h>
+#include <unistd.h>
 
 #include "support/test_window.h"
 
@@ -8,11 +9,16 @@ namespace {
 class DirectDraw : public CountedTest {
 protected:
     void SetUp() override {
-        ASSERT_EQ(DD_OK, DirectDrawCreateEx(nullptr, reinterpret_cast<void**>(&object), IID_IDirectDraw7, nullptr));
+        library = LoadLibraryA("DDRAW.DLL");
+        void* const found = reinterpret_cast<void*>(GetProcAddress(library, "DirectDrawCreateEx"));
+        const auto create = reinterpret_cast<decltype(&DirectDrawCreateEx)>(found);
+        ASSERT_TRUE(create);
+        ASSERT_EQ(DD_OK, create(nullptr, reinterpret_cast<void**>(&object), IID_IDirectDraw7, nullptr));
         ASSERT_EQ(DD_OK, object->SetCooperativeLevel(nullptr, DDSCL_NORMAL));
     }
     void TearDown() override {
         EXPECT_EQ(0u, object->Release());
+        FreeLibrary(library);
         CountedTest::TearDown();
     }
 
@@ -25,11 +31,21 @@ protected:
         EXPECT_EQ(expected, object->CreateSurface(&description, &surface, nullptr));
         return surface;
     }
+    IDirectDrawSurface7* CreateFlipChain(HRESULT expected = DD_OK) {
+        DDSURFACEDESC2 description = {.dwSize = sizeof description, .dwFlags = DDSD_CAPS | DDSD_BACKBUFFERCOUNT};
+        description.dwBackBufferCount = 1;
+        description.ddsCaps = {DDSCAPS_PRIMARYSURFACE | DDSCAPS_FLIP | DDSCAPS_COMPLEX, DDSCAPS2_STEREOSURFACELEFT, 0,
+                               0};
+        IDirectDrawSurface7* surface = nullptr;
+        EXPECT_EQ(expected, object->CreateSurface(&description, &surface, nullptr));
+        return surface;
+    }
     IDirectDrawSurface7* CreatePrimary() { return Create(DDSCAPS_PRIMARYSURFACE | DDSCAPS_VIDEOMEMORY, 0, 0); }
     IDirectDrawSurface7* CreateOffScreen(DWORD width, DWORD height) {
         return Create(DDSCAPS_OFFSCREENPLAIN | DDSCAPS_VIDEOMEMORY, width, height);
     }
 
+    HMODULE library = nullptr;
     IDirectDraw7* object = nullptr;
 };
 
@@ -115,13 +131,9 @@ TEST_F(DirectDraw, BlitsOnlyWhereTheWindowShows) {
 
 TEST_F(DirectDraw, FlipExchangesMemoryAndTheScreenKeepsItsImage) {
     TestWindow window({.client = {0, 0, 1600, 1200}, .context = false});
-    DDSURFACEDESC2 description = {.dwSize = sizeof description, .dwFlags = DDSD_CAPS | DDSD_BACKBUFFERCOUNT};
-    description.dwBackBufferCount = 1;
-    description.ddsCaps = {DDSCAPS_PRIMARYSURFACE | DDSCAPS_FLIP | DDSCAPS_COMPLEX, DDSCAPS2_STEREOSURFACELEFT, 0, 0};
-    IDirectDrawSurface7 *front, *back, *left;
-    EXPECT_EQ(DDERR_NOEXCLUSIVEMODE, object->CreateSurface(&description, &front, nullptr));
+    CreateFlipChain(DDERR_NOEXCLUSIVEMODE);
     ASSERT_EQ(DD_OK, object->SetCooperativeLevel(window.window, DDSCL_EXCLUSIVE | DDSCL_FULLSCREEN));
-    ASSERT_EQ(DD_OK, object->CreateSurface(&description, &front, nullptr));
+    IDirectDrawSurface7 *front = CreateFlipChain(), *back, *left;
     DDSCAPS2 backCaps = {DDSCAPS_BACKBUFFER, 0, 0, 0}, leftCaps = {0, DDSCAPS2_STEREOSURFACELEFT, 0, 0};
     ASSERT_EQ(DD_OK, front->GetAttachedSurface(&backCaps, &back));
     ASSERT_EQ(DD_OK, back->GetAttachedSurface(&leftCaps, &left));
@@ -172,6 +184,36 @@ TEST_F(DirectDraw, SurfacesAreLostAndRestored) {
     EXPECT_EQ(800u, description.dwWidth);
     EXPECT_EQ(1600, description.lPitch);
     EXPECT_EQ(0x07E0u, description.ddpfPixelFormat.dwGBitMask);
+    EXPECT_EQ(0u, primary->Release());
+}
+
+// The other program of the test below: takes the screen, shows an image and ends without a word.
+TEST_F(DirectDraw, DISABLED_TakeScreen) {
+    TestWindow window({.client = {0, 0, 1600, 1200}, .context = false});
+    ASSERT_EQ(DD_OK, object->SetCooperativeLevel(window.window, DDSCL_EXCLUSIVE | DDSCL_FULLSCREEN));
+    IDirectDrawSurface7 *front = CreateFlipChain(), *back;
+    DDSCAPS2 caps = {DDSCAPS_BACKBUFFER, 0, 0, 0};
+    ASSERT_EQ(DD_OK, front->GetAttachedSurface(&caps, &back));
+    Fill(back, 0x00FF00);
+    ASSERT_EQ(DD_OK, front->Flip(nullptr, DDFLIP_WAIT));
+    _exit(7);
+}
+
+TEST_F(DirectDraw, AnotherProcessTakesTheScreenAndDies) {
+    IDirectDrawSurface7 *primary = CreatePrimary(), *surface = CreateOffScreen(64, 64);
+    const int process =
+        Sim::StartProcess({"--gtest_also_run_disabled_tests", "--gtest_filter=DirectDraw.DISABLED_TakeScreen"});
+    ASSERT_EQ(7, Sim::WaitProcess(process));
+    EXPECT_EQ(DD_OK, object->TestCooperativeLevel());
+    EXPECT_EQ(0x00FF00u, Sim::ScreenPixel(800, 600));
+    EXPECT_EQ(2u, Sim::Surfaces().size());
+    for (IDirectDrawSurface7* lost : {primary, surface}) {
+        EXPECT_EQ(DDERR_SURFACELOST, lost->IsLost());
+        EXPECT_EQ(DD_OK, lost->Restore());
+    }
+    Fill(primary, 0x0000FF);
+    EXPECT_EQ(0x0000FFu, Sim::ScreenPixel(800, 600));
+    EXPECT_EQ(0u, surface->Release());
     EXPECT_EQ(0u, primary->Release());
 }
 
