@@ -8,6 +8,7 @@
 #include "card/card.h"
 #include "card/machine.h"
 #include "card/register_map.h"
+#include "card/renderer.h"
 #include "device/registers.h"
 #include "os/os.h"
 
@@ -21,6 +22,9 @@ namespace {
 std::vector<uint32_t> Received;
 constexpr size_t ReceivedLimit = 4 << 20;
 bool DrawingOn = true;
+
+// Written to REG_SYNC: clears the coarse depth, and the depth surface when its value was given.
+constexpr uint32_t FastDepthClear = 0x80000005;
 
 // The length in words of the command that starts here; 0 when there is none, or not all of it.
 uint32_t CommandLength(const uint32_t* words, uint32_t count) {
@@ -44,9 +48,26 @@ void WriteRegister(uint32_t address, uint32_t value) {
         Fault("register " + Hex(address) + " is never written on family " + std::to_string(ChipFamily()));
         return;
     }
+    Machine& machine = State();
     RegisterWord(address) = value;
-    if (address == REG_VB_KICK && (value & 1)) {
-        State().indicesFollow = true;
+    switch (address) {
+        case REG_VB_KICK:
+            machine.indicesFollow = value & 1;
+            if (!machine.indicesFollow) {
+                DrawBuffer();
+            }
+            break;
+        case REG_BUFCTL:
+            machine.depthClearGiven = false;
+            break;
+        case REG_DEPTH_CLEAR:
+            machine.depthClearGiven = true;
+            break;
+        case REG_SYNC:
+            if (value == FastDepthClear && machine.depthClearGiven) {
+                ClearDepthSurface(RegisterWord(REG_DEPTH_CLEAR));
+            }
+            break;
     }
 }
 
@@ -83,6 +104,7 @@ void RunCommand(const uint32_t* words, uint32_t length) {
         machine.texelsFollow = false;
         Blit(BlitCopy, machine.blit, words + 2, length - 2);
     } else if (words[0] == VertexPacketHeader) {
+        machine.indicesFollow ? DrawIndexed(words + 2, length - 2) : DrawInline(words + 2, length - 2);
         machine.indicesFollow = false;
     } else {
         RunBlit(words[0] & 0xF, words + 2, length - 2);

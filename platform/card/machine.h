@@ -2,6 +2,7 @@
 #pragma once
 
 #include <atomic>
+#include <bit>
 #include <cstdint>
 #include <string>
 
@@ -31,6 +32,7 @@ struct Machine {
     // Between two commands that belong together.
     bool indicesFollow, texelsFollow;
     uint32_t blit[8];
+    bool depthClearGiven;  // the value for a fast clear was written after the buffer control
 };
 
 Machine& State();
@@ -47,6 +49,15 @@ constexpr uint32_t StatusByte = 0x85CF;  // bit 7: no submitted work is left
 constexpr uint8_t StatusIdle = 0x80;
 
 uint32_t& RegisterWord(uint32_t address);
+inline float RegisterFloat(uint32_t address) {
+    return std::bit_cast<float>(RegisterWord(address));
+}
+constexpr bool Bit(uint32_t word, int bit) {
+    return word >> bit & 1;
+}
+constexpr uint32_t Bits(uint32_t word, int first, int count) {
+    return word >> first & ((1u << count) - 1);
+}
 
 // 256, 512, 1024 or 2048.
 int ChipFamily();

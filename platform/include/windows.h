@@ -559,6 +559,7 @@ typedef struct tagDIBSECTION {
     DWORD dsOffset;
 } DIBSECTION;
 
+#define RDH_RECTANGLES 1
 typedef struct _RGNDATAHEADER {
     DWORD dwSize, iType, nCount, nRgnSize;
     RECT rcBound;

@@ -1,9 +1,14 @@
 // Stands in for procedures that the driver doesn't have yet: they do nothing. A real definition elsewhere replaces the
 // weak one here.
+#include "arrays/arrays.h"
 #include "device/device.h"
+#include "dlist/dlist.h"
 #include "geometry/geometry.h"
 #include "hwback/hwback.h"
 #include "pixel/pixel.h"
+#include "swrast/swrast.h"
+#include "texture/texture.h"
+#include "vprog/vprog.h"
 
 #define MISSING __attribute__((weak))
 
@@ -17,3 +22,250 @@ MISSING void UpdateMaterialState(GLContext*, uint32_t, uint32_t) {}
 MISSING void SpotDirectionChanged(GLContext*, int) {}
 MISSING void PickColorMaterialProcs(GLContext*) {}
 MISSING void FlushImmediateBatch(GLContext*) {}
+
+MISSING void RunSpanProcs(GLContext*) {}
+MISSING void RunSpanProcsFrontAndBack(GLContext*) {}
+MISSING void RunLineProcs(GLContext*) {}
+MISSING void RunLineProcs3(GLContext*) {}
+MISSING void RunWideLineProcs(GLContext*) {}
+MISSING void RunWideLineProcsMasked(GLContext*) {}
+MISSING void RunLineProcsFrontAndBack(GLContext*) {}
+MISSING void RunLineProcsFrontAndBackMasked(GLContext*) {}
+MISSING void PickFragmentStoreProcs(GLContext*) {}
+MISSING void PickBlendProcs(GLContext*) {}
+MISSING void ApplyDepthFlip(GLContext*) {}
+MISSING void RebuildAlphaTestTable(GLContext*) {}
+MISSING void ValidateLighting(GLContext*) {}
+MISSING void TransformLightsToObject(GLContext*) {}
+MISSING void PickClipInterpProcs(GLContext*) {}
+MISSING void PickBatchProcs(GLContext*) {}
+MISSING void ValidateVertexArrays(GLContext*) {}
+MISSING void ValidateHwCullFace(GLContext*) {}
+MISSING void ValidateHwPolygonOffset(GLContext*) {}
+MISSING void ValidateHwLineStipple(GLContext*) {}
+MISSING void LockContextBuffers(GLContext*) {}
+MISSING void UnlockContextBuffers(GLContext*) {}
+MISSING void SwRenderPointPlain(GLContext*, Vertex*) {}
+MISSING void SwRenderPointTex(GLContext*, Vertex*) {}
+MISSING void SwRenderPointFog(GLContext*, Vertex*) {}
+MISSING void SwRenderPointTexFog(GLContext*, Vertex*) {}
+MISSING void SwRenderPointAntialiasedRGBA(GLContext*, Vertex*) {}
+MISSING void SwRenderPointAntialiasedIndex(GLContext*, Vertex*) {}
+MISSING void DrawPointPixel(GLContext*, Vertex*) {}
+MISSING void DrawPointSquare(GLContext*, Vertex*) {}
+MISSING void TexCoordAllUnits(GLContext*, Vertex*) {}
+MISSING void LazyRenderPoint(GLContext*, Vertex*) {}
+MISSING void FeedbackPoint(GLContext*, Vertex*) {}
+MISSING void SelectPoint(GLContext*, Vertex*) {}
+MISSING void SwRenderLine(GLContext*, Vertex*, Vertex*) {}
+MISSING void SwRenderLineAntialiased(GLContext*, Vertex*, Vertex*) {}
+MISSING void SwRenderLineVertexFog(GLContext*, Vertex*, Vertex*) {}
+MISSING void ClipTestLineFlat(GLContext*, Vertex*, Vertex*) {}
+MISSING void ClipTestLineSmooth(GLContext*, Vertex*, Vertex*) {}
+MISSING void LazyRenderLine(GLContext*, Vertex*, Vertex*) {}
+MISSING void FeedbackLine(GLContext*, Vertex*, Vertex*) {}
+MISSING void SelectLine(GLContext*, Vertex*, Vertex*) {}
+MISSING void SwRenderTriangleSmooth(GLContext*, Vertex*, Vertex*, Vertex*) {}
+MISSING void SwRenderTriangleFlat(GLContext*, Vertex*, Vertex*, Vertex*) {}
+MISSING void SwRenderTriangleAnyMode(GLContext*, Vertex*, Vertex*, Vertex*) {}
+MISSING void SwRenderTriangleEdges(GLContext*, Vertex*, Vertex*, Vertex*) {}
+MISSING void SwRenderTrianglePoints(GLContext*, Vertex*, Vertex*, Vertex*) {}
+MISSING void SwFillTriangle(GLContext*, Vertex*, Vertex*, Vertex*) {}
+MISSING void SwFillTriangleAntialiased(GLContext*, Vertex*, Vertex*, Vertex*) {}
+MISSING void SwFillTriangleVertexFog(GLContext*, Vertex*, Vertex*, Vertex*) {}
+MISSING void DiscardTriangle(GLContext*, Vertex*, Vertex*, Vertex*) {}
+MISSING void LazyRenderTriangle(GLContext*, Vertex*, Vertex*, Vertex*) {}
+MISSING void FeedbackTriangle(GLContext*, Vertex*, Vertex*, Vertex*) {}
+MISSING void SelectTriangle(GLContext*, Vertex*, Vertex*, Vertex*) {}
+MISSING void ClipTriangle(GLContext*, Vertex*, Vertex*, Vertex*, uint32_t) {}
+MISSING uint32_t ProjectVertex(GLContext*, Vertex*) {
+    return 0;
+}
+MISSING uint32_t ProjectVertexNoDivide(GLContext*, Vertex*) {
+    return 0;
+}
+MISSING uint32_t ProjectVertex2UserClip(GLContext*, Vertex*) {
+    return 0;
+}
+MISSING uint32_t ProjectVertex3UserClip(GLContext*, Vertex*) {
+    return 0;
+}
+MISSING uint32_t ProjectVertex4UserClip(GLContext*, Vertex*) {
+    return 0;
+}
+MISSING void FinishVertex2(GLContext*, Vertex*, uint32_t) {}
+MISSING void FinishVertex3(GLContext*, Vertex*, uint32_t) {}
+MISSING void FinishVertex4(GLContext*, Vertex*, uint32_t) {}
+MISSING void TexGenGeneral(GLContext*, int, Vertex*) {}
+MISSING void TexGenEyeLinearST(GLContext*, int, Vertex*) {}
+MISSING void TexGenObjectLinearST(GLContext*, int, Vertex*) {}
+MISSING void TexGenSphereMapST(GLContext*, int, Vertex*) {}
+MISSING void TexCoordCopy(GLContext*, int, Vertex*) {}
+
+#define MISSING_STAGE(Name)         \
+    MISSING bool Name(GLContext*) { \
+        return false;               \
+    }
+MISSING_STAGE(StippleSpan)
+MISSING_STAGE(StippleSpanMasked)
+MISSING_STAGE(TextureSpan)
+MISSING_STAGE(TextureSpanMasked)
+MISSING_STAGE(FogSpan)
+MISSING_STAGE(FogSpanMasked)
+MISSING_STAGE(FogSpanNicest)
+MISSING_STAGE(FogSpanNicestMasked)
+MISSING_STAGE(AlphaTestSpan)
+MISSING_STAGE(AlphaTestSpanMasked)
+MISSING_STAGE(DepthTestSpan)
+MISSING_STAGE(DepthTestSpanMasked)
+MISSING_STAGE(StencilTestSpan)
+MISSING_STAGE(StencilTestSpanMasked)
+MISSING_STAGE(DepthStencilTestSpan)
+MISSING_STAGE(DepthStencilTestSpanMasked)
+MISSING_STAGE(StencilPassSpan)
+MISSING_STAGE(StencilPassSpanMasked)
+MISSING_STAGE(StencilSpanTest)
+MISSING_STAGE(StencilSpanTestMasked)
+MISSING_STAGE(StencilSpanTestDepth)
+MISSING_STAGE(StencilSpanTestDepthMasked)
+MISSING_STAGE(StencilSpanPassOp)
+MISSING_STAGE(StencilSpanPassOpMasked)
+MISSING_STAGE(ClipLineRun)
+MISSING_STAGE(ClipLineRunMasked)
+MISSING_STAGE(CoverLineRunAntialiased)
+MISSING_STAGE(CoverLineRunAntialiasedMasked)
+MISSING_STAGE(DepthTestLineRun)
+MISSING_STAGE(DepthTestLineRunMasked)
+MISSING_STAGE(StencilTestLineRun)
+MISSING_STAGE(StencilTestLineRunMasked)
+MISSING_STAGE(DepthStencilTestLineRun)
+MISSING_STAGE(DepthStencilTestLineRunMasked)
+MISSING_STAGE(StencilPassLineRun)
+MISSING_STAGE(StencilPassLineRunMasked)
+MISSING_STAGE(StoreLineRun)
+MISSING_STAGE(StoreLineRunMasked)
+MISSING_STAGE(StoreLineRunIndex8)
+MISSING_STAGE(StoreLineRunIndex8Masked)
+MISSING_STAGE(StoreLineRunIndex8Flat)
+MISSING_STAGE(StoreLineRunIndex8FlatMasked)
+MISSING_STAGE(StoreLineRunIndex8Dither)
+MISSING_STAGE(StoreLineRunIndex8DitherMasked)
+MISSING_STAGE(StoreLineRunIndex8DitherFlat)
+MISSING_STAGE(StoreLineRunIndex8DitherFlatMasked)
+MISSING_STAGE(StoreLineRunRGB16)
+MISSING_STAGE(StoreLineRunRGB16Masked)
+MISSING_STAGE(StoreLineRunRGB16Flat)
+MISSING_STAGE(StoreLineRunRGB16FlatMasked)
+MISSING_STAGE(StoreLineRunRGB16Dither)
+MISSING_STAGE(StoreLineRunRGB16DitherMasked)
+MISSING_STAGE(ClipSpanToClipBox)
+MISSING_STAGE(StippleLineRun)
+MISSING_STAGE(ShadeSpanSmoothRGBA)
+MISSING_STAGE(ShadeSpanFlatRGBA)
+MISSING_STAGE(ShadeSpanSmoothIndex)
+MISSING_STAGE(ShadeSpanFlatIndex)
+
+MISSING void SampleNearest1D(const TextureObject*, const TextureLevel*, float, float, float, TexelBytes*) {}
+MISSING void SampleNearest2D(const TextureObject*, const TextureLevel*, float, float, float, TexelBytes*) {}
+MISSING void SampleNearest3D(const TextureObject*, const TextureLevel*, float, float, float, TexelBytes*) {}
+MISSING void SampleLinear1D(const TextureObject*, const TextureLevel*, float, float, float, TexelBytes*) {}
+MISSING void SampleLinear2D(const TextureObject*, const TextureLevel*, float, float, float, TexelBytes*) {}
+MISSING void SampleLinear3D(const TextureObject*, const TextureLevel*, float, float, float, TexelBytes*) {}
+MISSING void FilterNearest(const TextureObject*, TexelBytes*, float, float, float, float) {}
+MISSING void FilterLinear(const TextureObject*, TexelBytes*, float, float, float, float) {}
+MISSING void FilterNearestMipmapNearest(const TextureObject*, TexelBytes*, float, float, float, float) {}
+MISSING void FilterLinearMipmapNearest(const TextureObject*, TexelBytes*, float, float, float, float) {}
+MISSING void FilterNearestMipmapLinear(const TextureObject*, TexelBytes*, float, float, float, float) {}
+MISSING void FilterLinearMipmapLinear(const TextureObject*, TexelBytes*, float, float, float, float) {}
+MISSING void SampleTextureOneFilter(GLContext*, TextureObject*, int, float*, float, float, float, float) {}
+MISSING void SampleTextureMinMag(GLContext*, TextureObject*, int, float*, float, float, float, float) {}
+MISSING void SampleTextureMipmap(GLContext*, TextureObject*, int, float*, float, float, float, float) {}
+MISSING TextureEnvProc FindTextureEnvProc(GLenum, GLenum) {
+    return Nop;
+}
+MISSING void TextureFragment(GLContext*, float*, const float (*)[4], const float*) {}
+MISSING float ZeroRhoLine(GLContext*, int, float, float, float, float) {
+    return 0;
+}
+MISSING float ComputeRhoLine(GLContext*, int, float, float, float, float) {
+    return 0;
+}
+MISSING float ZeroRhoPolygon(GLContext*, int, const void*, float, float, float, float) {
+    return 0;
+}
+MISSING float ComputeRhoPolygon(GLContext*, int, const void*, float, float, float, float) {
+    return 0;
+}
+MISSING float ComputeFogFactor(GLContext*, const Vertex*) {
+    return 1;
+}
+MISSING float ComputeFogFactorLinear(GLContext*, const Vertex*) {
+    return 1;
+}
+MISSING void ApplyFog(GLContext*, Fragment*, float) {}
+MISSING void BlendFogColorRGBA(GLContext*, float*, const float*, float) {}
+MISSING void StorePixelFragment(SwColorBuffer*, const Fragment*) {}
+MISSING DepthCompareProc FindDepthCompareProc(int) {
+    return Nop;
+}
+MISSING bool IsTextureComplete(GLContext*, TextureObject*) {
+    return false;
+}
+MISSING GLenum TextureBaseFormat(const GLContext*, const TextureObject*) {
+    return GL_RGBA;
+}
+MISSING void SetHwClipRect(GLContext*, int, int, int, int) {}
+MISSING void LockBuffers(GLContext*, uint32_t) {}
+MISSING void UnlockBuffers(GLContext*, uint32_t) {}
+MISSING void DrawPixelsGeneric(GLContext*, GLsizei, GLsizei, GLenum, GLenum, const void*, bool) {}
+MISSING void ReadPixelsGeneric(GLContext*, GLint, GLint, GLsizei, GLsizei, GLenum, GLenum, void*) {}
+MISSING void CopyPixelsGeneric(GLContext*, GLint, GLint, GLsizei, GLsizei, GLenum) {}
+MISSING void RasterizeBitmapSw(GLContext*, GLsizei, GLsizei, GLfloat, GLfloat, GLfloat, GLfloat, const GLubyte*) {}
+MISSING void DrawBitmapAsTexture(GLContext*, GLsizei, GLsizei, GLfloat, GLfloat, GLfloat, GLfloat, const GLubyte*) {}
+MISSING void RunVertexProgram(GLContext*, Vertex*) {}
+MISSING bool InitListState(GLContext*) {
+    return true;
+}
+MISSING bool InitTextureState(GLContext*) {
+    return true;
+}
+MISSING bool InitTextureUnits(GLContext*) {
+    return true;
+}
+MISSING bool InitProgramState(GLContext*) {
+    return true;
+}
+MISSING bool InitPixelState(GLContext*) {
+    return true;
+}
+MISSING bool InitVertexArrayState(GLContext*) {
+    return true;
+}
+MISSING bool InitEvaluatorState(GLContext*) {
+    return true;
+}
+MISSING bool InitLightingState(GLContext*) {
+    return true;
+}
+MISSING bool InitBatchPath(GLContext*) {
+    return true;
+}
+MISSING void FreeListState(GLContext*) {}
+MISSING void FreeTextureState(GLContext*) {}
+MISSING void FreeProgramState(GLContext*) {}
+MISSING void FreePixelState(GLContext*) {}
+MISSING void FreeVertexArrayState(GLContext*) {}
+MISSING void FreeEvaluatorState(GLContext*) {}
+MISSING void FreeLightingState(GLContext*) {}
+MISSING void BindTextureCore(GLContext*, int, int, uint32_t) {}
+MISSING void TextureParamsChanged(GLContext*, TextureObject*) {}
+MISSING void ResolveArrayObjects(GLContext*) {}
+MISSING TextureObject* GetBoundTexture(GLContext*, GLenum) {
+    return nullptr;
+}
+MISSING void ReadTextureLevel(GLContext*, TextureObject*, const TextureLevel&, GLenum, GLenum, void*) {}
+MISSING void PackStipple(GLContext*, const PolygonStipple&, GLubyte*) {}
+MISSING void PrepareHwClear(GLContext*) {}
+MISSING GLbitfield ClearPackedDepthStencil(GLContext*, GLbitfield mask) {
+    return mask;
+}

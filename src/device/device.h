@@ -21,5 +21,19 @@ bool ValidateDrawableBuffers(DrawableBuffers* buffers, int x, int y, int width, 
 // Ends the process with a message when video memory is too small for the window's buffers.
 void CheckVideoMemory(HWND window, const Visual& visual);
 
+// ---- Clears --------------------------------------------------------------------------------------------------------
+
+// Brings the command stream to a point where clears may follow: nothing open, the engine's state known.
+void PrepareHwClear(GLContext* context);
+// Clears depth and stencil together where they share their words; answers the mask of what is left to clear.
+GLbitfield ClearPackedDepthStencil(GLContext* context, GLbitfield mask);
 // Stencil values lie in the depth buffer's words only from the first use of stencil on.
 void EnableStencilInDepthBuffer(GLContext* context);
+
+// ---- Software access to the buffers --------------------------------------------------------------------------------
+// Nested calls lock the buffers once; the drawable's lock is entered at each.
+
+void LockBuffers(GLContext* context, uint32_t mask);
+void UnlockBuffers(GLContext* context, uint32_t mask);
+void LockContextBuffers(GLContext* context);  // those that drawing touches
+void UnlockContextBuffers(GLContext* context);

@@ -62,7 +62,7 @@ struct BufferRecord {
 
 // The part of a drawable that a context points to.
 struct DrawableBuffers {
-    Visual* visual;
+    Visual visual;
     int32_t width, height, x, y;  // at the last validation
     bool yInverted;               // row 0 is the top row
     uint32_t mask;                // the buffers that the last validation made in their usual storage
@@ -70,21 +70,10 @@ struct DrawableBuffers {
         stencil;
     uint32_t clipRectCount;
     RECT* clipRects;  // in client coordinates
-    CRITICAL_SECTION* lock;
-
-    void* (*allocate)(size_t size);
-    void* (*allocateArray)(size_t count, size_t size);
-    void* (*reallocate)(void* block, size_t size);
-    void (*releaseMemory)(void* block);
-    bool (*addSwapRect)(DrawableBuffers*, int x, int y, int width, int height);
-    void (*setSwapRect)(DrawableBuffers*, int x, int y, int width, int height);
     void (*updateClipList)(DrawableBuffers*);
-    bool (*revalidate)(DrawableBuffers*);
-    void (*geometry)(DrawableBuffers*, int* x, int* y, int* width, int* height);
-    void (*lockFor)(DrawableBuffers*, GLContext*);
-    void (*unlock)(DrawableBuffers*);
-    DrawableRecord* owner;
     void (*resizeBuffers)(DrawableBuffers*);  // installed by make-current
+    CRITICAL_SECTION lock;
+    DrawableRecord* owner;
 };
 
 // The software queue of commands that a flush submits.

@@ -22,7 +22,56 @@ void SpotDirectionChanged(GLContext* context, int light);
 // Chooses how a change of the current colour reaches the materials.
 void PickColorMaterialProcs(GLContext* context);
 
+void ValidateLighting(GLContext* context);
+void TransformLightsToObject(GLContext* context);
+
+// ---- Vertex procedures that validation chooses from ----------------------------------------------------------------
+
+uint32_t ProjectVertex(GLContext*, Vertex*);
+uint32_t ProjectVertexNoDivide(GLContext*, Vertex*);  // for w = 1
+uint32_t ProjectVertex2UserClip(GLContext*, Vertex*);
+uint32_t ProjectVertex3UserClip(GLContext*, Vertex*);
+uint32_t ProjectVertex4UserClip(GLContext*, Vertex*);
+void FinishVertex2(GLContext*, Vertex*, uint32_t needs);
+void FinishVertex3(GLContext*, Vertex*, uint32_t needs);
+void FinishVertex4(GLContext*, Vertex*, uint32_t needs);
+
+void TexGenGeneral(GLContext*, int unit, Vertex*);
+void TexGenEyeLinearST(GLContext*, int unit, Vertex*);
+void TexGenObjectLinearST(GLContext*, int unit, Vertex*);
+void TexGenSphereMapST(GLContext*, int unit, Vertex*);
+void TexCoordCopy(GLContext*, int unit, Vertex*);
+void TexCoordAllUnits(GLContext*, Vertex*);
+
+void ClipTestLineFlat(GLContext*, Vertex*, Vertex*);
+void ClipTestLineSmooth(GLContext*, Vertex*, Vertex*);
+void ClipTriangle(GLContext*, Vertex*, Vertex*, Vertex*, uint32_t clipCode);
+void PickClipInterpProcs(GLContext* context);
+void PickBatchProcs(GLContext* context);
+
+// First-call procedures: they put the real one in place and hand the primitive on.
+void LazyRenderPoint(GLContext*, Vertex*);
+void LazyRenderLine(GLContext*, Vertex*, Vertex*);
+void LazyRenderTriangle(GLContext*, Vertex*, Vertex*, Vertex*);
+
+void FeedbackPoint(GLContext*, Vertex*);
+void FeedbackLine(GLContext*, Vertex*, Vertex*);
+void FeedbackTriangle(GLContext*, Vertex*, Vertex*, Vertex*);
+void SelectPoint(GLContext*, Vertex*);
+void SelectLine(GLContext*, Vertex*, Vertex*);
+void SelectTriangle(GLContext*, Vertex*, Vertex*, Vertex*);
+
 // ---- Immediate mode ------------------------------------------------------------------------------------------------
 
 // Draws the vertices gathered so far by the open primitive, before the state that they need changes.
 void FlushImmediateBatch(GLContext* context);
+
+// ---- Life of a context ---------------------------------------------------------------------------------------------
+// At creation, or at the first make-current; false when memory ran out. A free takes up whatever was made.
+
+bool InitEvaluatorState(GLContext* context);
+void FreeEvaluatorState(GLContext* context);
+bool InitLightingState(GLContext* context);
+void FreeLightingState(GLContext* context);
+// Installs the entry points of immediate mode.
+bool InitBatchPath(GLContext* context);

@@ -137,6 +137,7 @@ constexpr int EvalMapCount = 9;
 
 struct GeometryState {
     GeometryProcs procs;
+    bool batchInstalled;  // glBegin and glEnd gather vertices in batches
     NeedMasks needs;
     Vertex* provoking;     // gives the colour of a flat primitive
     bool lineStarted;      // false: the next segment starts the stipple pattern anew

@@ -106,22 +106,14 @@ static Switch FindSwitch(GLenum cap) {
 static bool TestBit(const GLContext* context, const Switch& entry) {
     const EnableState& enable = context->state.enable;
     switch (entry.kind) {
-        case SwitchKind::General:
-            return enable.appBits & entry.bit;
-        case SwitchKind::TexUnit:
-            return enable.texUnits[context->state.texture.activeUnit] & entry.bit;
-        case SwitchKind::Light:
-            return enable.lights & entry.bit;
-        case SwitchKind::ClipPlane:
-            return enable.clipPlanes & entry.bit;
-        case SwitchKind::Map1:
-            return enable.map1 & entry.bit;
-        case SwitchKind::Map2:
-            return enable.map2 & entry.bit;
-        case SwitchKind::Multisample:
-            return enable.multisample & entry.bit;
-        default:
-            return false;
+        case SwitchKind::General: return enable.appBits & entry.bit;
+        case SwitchKind::TexUnit: return enable.texUnits[context->state.texture.activeUnit] & entry.bit;
+        case SwitchKind::Light: return enable.lights & entry.bit;
+        case SwitchKind::ClipPlane: return enable.clipPlanes & entry.bit;
+        case SwitchKind::Map1: return enable.map1 & entry.bit;
+        case SwitchKind::Map2: return enable.map2 & entry.bit;
+        case SwitchKind::Multisample: return enable.multisample & entry.bit;
+        default: return false;
     }
 }
 
@@ -132,24 +124,16 @@ template <class Word> static void PutBits(Word& word, uint32_t bits, bool on) {
 static void PutBit(GLContext* context, const Switch& entry, bool on) {
     EnableState& enable = context->state.enable;
     switch (entry.kind) {
-        case SwitchKind::General:
-            PutBits(enable.bits, entry.bit, on);
-            return PutBits(enable.appBits, entry.bit, on);
-        case SwitchKind::TexUnit:
-            return PutBits(enable.texUnits[context->state.texture.activeUnit], entry.bit, on);
-        case SwitchKind::Light:
-            return PutBits(enable.lights, entry.bit, on);
+        case SwitchKind::General: PutBits(enable.bits, entry.bit, on); return PutBits(enable.appBits, entry.bit, on);
+        case SwitchKind::TexUnit: return PutBits(enable.texUnits[context->state.texture.activeUnit], entry.bit, on);
+        case SwitchKind::Light: return PutBits(enable.lights, entry.bit, on);
         case SwitchKind::ClipPlane:
             context->hw.generatedCodeDirty |= TnlDirtyClipPlanes;
             return PutBits(enable.clipPlanes, entry.bit, on);
-        case SwitchKind::Map1:
-            return PutBits(enable.map1, entry.bit, on);
-        case SwitchKind::Map2:
-            return PutBits(enable.map2, entry.bit, on);
-        case SwitchKind::Multisample:
-            return PutBits(enable.multisample, entry.bit, on);
-        default:
-            return;
+        case SwitchKind::Map1: return PutBits(enable.map1, entry.bit, on);
+        case SwitchKind::Map2: return PutBits(enable.map2, entry.bit, on);
+        case SwitchKind::Multisample: return PutBits(enable.multisample, entry.bit, on);
+        default: return;
     }
 }
 
@@ -193,17 +177,13 @@ static void SwitchChanged(GLContext* context, GLenum cap, bool on) {
                 PutBits(context->validation.rasterModes, RMF_BLEND, on);
             }
             break;
-        case GL_COLOR_MATERIAL:
-            context->hw.dirty |= REG_DIRTY_MATERIAL;
-            [[fallthrough]];
+        case GL_COLOR_MATERIAL: context->hw.dirty |= REG_DIRTY_MATERIAL; [[fallthrough]];
         case GL_LIGHTING:
             UpdateVertexNeedFlags(context);
             ColorMaterialChanged(context);
             break;
         case GL_NORMALIZE:
-        case GL_RESCALE_NORMAL:
-            UpdateVertexNeedFlags(context);
-            break;
+        case GL_RESCALE_NORMAL: UpdateVertexNeedFlags(context); break;
         case GL_CULL_FACE:
             if (context->state.polygon.cullFace == GL_FRONT_AND_BACK) {
                 MarkDirty(context, DIRTY_POLYGON);  // another triangle procedure
@@ -214,11 +194,8 @@ static void SwitchChanged(GLContext* context, GLenum cap, bool on) {
                 CreateSmoothPointTexture(context);
             }
             break;
-        case GL_SCISSOR_TEST:
-            context->procs.applyScissor(context);
-            break;
-        default:
-            break;
+        case GL_SCISSOR_TEST: context->procs.applyScissor(context); break;
+        default: break;
     }
 }
 

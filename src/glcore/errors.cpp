@@ -24,12 +24,9 @@ static GLint RenderModeResult(const GLContext* context) {
     const FeedbackState& feedback = context->geometry.feedback;
     const SelectState& select = context->geometry.select;
     switch (context->renderMode) {
-        case GL_FEEDBACK:
-            return feedback.overflow ? -1 : feedback.cursor - feedback.base;
-        case GL_SELECT:
-            return select.overflow ? -1 : select.hits;
-        default:
-            return 0;
+        case GL_FEEDBACK: return feedback.overflow ? -1 : feedback.cursor - feedback.base;
+        case GL_SELECT: return select.overflow ? -1 : select.hits;
+        default: return 0;
     }
 }
 

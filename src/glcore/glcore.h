@@ -27,17 +27,28 @@ inline void MarkDirty(GLContext* context, uint32_t groups, uint32_t tables = 0) 
     context->validation.dirtyTables |= tables;
 }
 
+// Validates at once when a state change is pending; for calls that act outside a primitive.
+inline void ValidatePending(GLContext* context) {
+    if (context->validation.beginState == NeedsValidation) {
+        context->procs.validate(context);
+        context->validation.beginState = StateValid;
+    }
+}
+
 // ---- Life of a context ---------------------------------------------------------------------------------------------
 
 // The creation step: allocates what depends on the limits alone. False when memory ran out; FreeContextData then frees
 // what was made.
 bool InitGenericContextObjects(GLContext* context);
-// The GL defaults, at the first make-current: some depend on the drawable.
-void InitGenericContext(GLContext* context);
+// The GL defaults, at the first make-current: some depend on the drawable. False when memory ran out; a later call
+// makes what is missing.
+bool InitGenericContext(GLContext* context);
 // Brings the stored colours into colour-buffer units, once, after InitGenericContext.
 void ScaleStoredColors(GLContext* context);
 void FreeContextData(GLContext* context);
 bool CopyContextState(GLContext* destination, GLContext* source, uint32_t attributeMask);
+// Takes up what was copied into the context since it was last current.
+void ApplyCopiedState(GLContext* context);
 
 // ---- Validation ----------------------------------------------------------------------------------------------------
 
@@ -67,6 +78,9 @@ void UpdateVertexNeedFlags(GLContext* context);
 void ColorMaterialChanged(GLContext* context);
 // Follows up a change of the polygon stipple pattern, also one by glPopAttrib or a display list.
 void PolygonStippleChanged(GLContext* context);
+
+// The procedures behind glRasterPos and glWindowPos; vertex programs have their own.
+void InstallRasterPosProcs(GLContext* context, bool byProgram);
 
 // ---- Matrices ------------------------------------------------------------------------------------------------------
 

@@ -57,15 +57,9 @@ template <class T> static void SetLight(GLenum name, GLenum pname, const T* para
     LightParams& light = context->state.lighting.lights[index];
     const float value = float(params[0]);
     switch (pname) {
-        case GL_AMBIENT:
-            ScaledColor(context, light.ambient, params);
-            break;
-        case GL_DIFFUSE:
-            ScaledColor(context, light.diffuse, params);
-            break;
-        case GL_SPECULAR:
-            ScaledColor(context, light.specular, params);
-            break;
+        case GL_AMBIENT: ScaledColor(context, light.ambient, params); break;
+        case GL_DIFFUSE: ScaledColor(context, light.diffuse, params); break;
+        case GL_SPECULAR: ScaledColor(context, light.specular, params); break;
         case GL_POSITION: {
             std::transform(params, params + 4, light.position, [](T component) { return float(component); });
             const Matrix& modelView = context->matrices.modelView.top->matrix;
@@ -98,8 +92,7 @@ template <class T> static void SetLight(GLenum name, GLenum pname, const T* para
              : pname == GL_LINEAR_ATTENUATION ? light.linearAttenuation
                                               : light.quadraticAttenuation) = value;
             break;
-        default:
-            return SetGLError(GL_INVALID_ENUM);
+        default: return SetGLError(GL_INVALID_ENUM);
     }
     MarkDirty(context, DIRTY_LIGHTING | DIRTY_PROGRAM);
 }
@@ -121,23 +114,16 @@ template <class T> static void SetLightModel(GLenum pname, const T* params) {
     }
     LightModelParams& model = context->state.lighting.model;
     switch (pname) {
-        case GL_LIGHT_MODEL_LOCAL_VIEWER:
-            model.localViewer = params[0] != 0;
-            break;
-        case GL_LIGHT_MODEL_TWO_SIDE:
-            model.twoSide = params[0] != 0;
-            break;
-        case GL_LIGHT_MODEL_AMBIENT:
-            ScaledColor(context, model.ambient, params);
-            break;
+        case GL_LIGHT_MODEL_LOCAL_VIEWER: model.localViewer = params[0] != 0; break;
+        case GL_LIGHT_MODEL_TWO_SIDE: model.twoSide = params[0] != 0; break;
+        case GL_LIGHT_MODEL_AMBIENT: ScaledColor(context, model.ambient, params); break;
         case GL_LIGHT_MODEL_COLOR_CONTROL:
             if (params[0] != GL_SINGLE_COLOR && params[0] != GL_SEPARATE_SPECULAR_COLOR) {
                 return SetGLError(GL_INVALID_ENUM);
             }
             model.colorControl = GLenum(params[0]);
             break;
-        default:
-            return SetGLError(GL_INVALID_ENUM);
+        default: return SetGLError(GL_INVALID_ENUM);
     }
     UpdateVertexNeedFlags(context);
     MarkDirty(context, DIRTY_LIGHTING | DIRTY_PROGRAM);
@@ -157,17 +143,14 @@ static GLenum CheckMaterialArgs(GLenum face, GLenum pname, float value) {
         return GL_INVALID_ENUM;
     }
     switch (pname) {
-        case GL_SHININESS:
-            return value < 0 || value > 128 ? GL_INVALID_VALUE : GL_NO_ERROR;
+        case GL_SHININESS: return value < 0 || value > 128 ? GL_INVALID_VALUE : GL_NO_ERROR;
         case GL_AMBIENT:
         case GL_DIFFUSE:
         case GL_SPECULAR:
         case GL_EMISSION:
         case GL_AMBIENT_AND_DIFFUSE:
-        case GL_COLOR_INDEXES:
-            return GL_NO_ERROR;
-        default:
-            return GL_INVALID_ENUM;
+        case GL_COLOR_INDEXES: return GL_NO_ERROR;
+        default: return GL_INVALID_ENUM;
     }
 }
 
@@ -185,15 +168,9 @@ template <class T>
 static uint32_t SetMaterialParams(GLContext* context, MaterialParams& material, GLenum pname, const T* params) {
     float color[4];
     switch (pname) {
-        case GL_AMBIENT:
-            PlainColor(color, params);
-            return ChangeColor(material.ambient, color, MaterialAmbient);
-        case GL_DIFFUSE:
-            PlainColor(color, params);
-            return ChangeColor(material.diffuse, color, MaterialDiffuse);
-        case GL_SPECULAR:
-            PlainColor(color, params);
-            return ChangeColor(material.specular, color, MaterialSpecular);
+        case GL_AMBIENT: PlainColor(color, params); return ChangeColor(material.ambient, color, MaterialAmbient);
+        case GL_DIFFUSE: PlainColor(color, params); return ChangeColor(material.diffuse, color, MaterialDiffuse);
+        case GL_SPECULAR: PlainColor(color, params); return ChangeColor(material.specular, color, MaterialSpecular);
         case GL_AMBIENT_AND_DIFFUSE:
             PlainColor(color, params);
             return ChangeColor(material.ambient, color, MaterialAmbient) |
@@ -309,12 +286,8 @@ template <class T> static void SetFog(GLenum pname, const T* params) {
             }
             fog.density = value;
             break;
-        case GL_FOG_START:
-            fog.start = value;
-            break;
-        case GL_FOG_END:
-            fog.end = value;
-            break;
+        case GL_FOG_START: fog.start = value; break;
+        case GL_FOG_END: fog.end = value; break;
         case GL_FOG_INDEX: {
             const uint32_t mask = uint32_t((uint64_t(1) << context->visual.indexBits) - 1);
             const uint32_t index = uint32_t(Truncate<GLint>(params[0])) & mask;
@@ -336,8 +309,7 @@ template <class T> static void SetFog(GLenum pname, const T* params) {
             fog.coordinateSource = source;
             break;
         }
-        default:
-            return SetGLError(GL_INVALID_ENUM);
+        default: return SetGLError(GL_INVALID_ENUM);
     }
     fog.linearScale = fog.end == fog.start ? 0 : 1 / (fog.end - fog.start);
     MarkDirty(context, DIRTY_FOG | DIRTY_PROGRAM);

@@ -103,12 +103,9 @@ static PlainStack PlainStackOfMode(GLContext* context) {
 
 static MatrixStackEntry* TopOfMode(GLContext* context) {
     switch (context->state.transform.matrixMode) {
-        case GL_MODELVIEW:
-            return context->matrices.modelView.top;
-        case GL_PROJECTION:
-            return context->matrices.projection.top;
-        default:
-            return PlainStackOfMode(context).stack->top;
+        case GL_MODELVIEW: return context->matrices.modelView.top;
+        case GL_PROJECTION: return context->matrices.projection.top;
+        default: return PlainStackOfMode(context).stack->top;
     }
 }
 
@@ -117,12 +114,9 @@ static void MatrixChanged(GLContext* context) {
     PickMatrixProcs(context, &TopOfMode(context)->matrix);
     MarkProgramMatrices(context);
     switch (context->state.transform.matrixMode) {
-        case GL_MODELVIEW:
-            return ModelViewChanged(context);
-        case GL_PROJECTION:
-            return ProjectionChanged(context);
-        default:
-            return MarkDirty(context, PlainStackOfMode(context).dirty);
+        case GL_MODELVIEW: return ModelViewChanged(context);
+        case GL_PROJECTION: return ProjectionChanged(context);
+        default: return MarkDirty(context, PlainStackOfMode(context).dirty);
     }
 }
 
@@ -165,12 +159,8 @@ void APIENTRY ExecPushMatrix(void) {
     }
     MatrixState& matrices = context->matrices;
     switch (context->state.transform.matrixMode) {
-        case GL_MODELVIEW:
-            Push(&matrices.modelView, context->limits.modelViewStackDepth);
-            break;
-        case GL_PROJECTION:
-            Push(&matrices.projection, context->limits.projectionStackDepth);
-            break;
+        case GL_MODELVIEW: Push(&matrices.modelView, context->limits.modelViewStackDepth); break;
+        case GL_PROJECTION: Push(&matrices.projection, context->limits.projectionStackDepth); break;
         default: {
             const PlainStack plain = PlainStackOfMode(context);
             Push(plain.stack, plain.depth);

@@ -232,13 +232,9 @@ void APIENTRY ExecDrawBuffer(GLenum mode) {
     const bool doubleBuffer = context->visual.doubleBuffer;
     GLenum effective;
     switch (mode) {
-        case GL_NONE:
-            effective = GL_NONE;
-            break;
+        case GL_NONE: effective = GL_NONE; break;
         case GL_FRONT_LEFT:
-        case GL_FRONT:
-            effective = GL_FRONT;
-            break;
+        case GL_FRONT: effective = GL_FRONT; break;
         case GL_BACK_LEFT:
         case GL_BACK:
             if (!doubleBuffer) {
@@ -247,9 +243,7 @@ void APIENTRY ExecDrawBuffer(GLenum mode) {
             effective = GL_BACK;
             break;
         case GL_LEFT:
-        case GL_FRONT_AND_BACK:
-            effective = doubleBuffer ? GL_FRONT_AND_BACK : GL_FRONT;
-            break;
+        case GL_FRONT_AND_BACK: effective = doubleBuffer ? GL_FRONT_AND_BACK : GL_FRONT; break;
         default: {
             // No visual has a right eye of its own or an auxiliary buffer.
             const bool known = mode == GL_FRONT_RIGHT || mode == GL_BACK_RIGHT || mode == GL_RIGHT ||

@@ -254,6 +254,7 @@ struct ClientAttribStackRecord;
 struct AttribStacks {
     AttribStackRecord **base, **top;
     ClientAttribStackRecord **clientBase, **clientTop;
+    AttribStackRecord* copied;  // from another context; taken up at the next make-current
 };
 
 // ---- Validation ----------------------------------------------------------------------------------------------------

@@ -146,8 +146,8 @@ void ComputeClipBox(GLContext* context) {
     }
     if (DrawableBuffers* drawable = context->buffers.drawable) {
         const bool wholeHeight = window.yInverted && !scissorOn && reduced;
-        drawable->setSwapRect(drawable, int(x0), wholeHeight ? 0 : int(top), int(x1 - x0),
-                              wholeHeight ? int(height) : int(bottom - top));
+        SetSwapRect(drawable, int(x0), wholeHeight ? 0 : int(top), int(x1 - x0),
+                    wholeHeight ? int(height) : int(bottom - top));
     }
     window.clipBox = {int(x0) + window.originX, int(top) + window.originY, int(x1) + window.originX,
                       int(bottom) + window.originY};

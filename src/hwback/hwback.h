@@ -43,3 +43,16 @@ void UpdateLineStippleTexture(GLContext* context);
 void UpdatePolygonStippleTexture(GLContext* context);
 // Makes the disc that smooth points are drawn with, once.
 void CreateSmoothPointTexture(GLContext* context);
+
+// ---- Validation ----------------------------------------------------------------------------------------------------
+// Each takes one kind of GL state into the register image.
+
+void ValidateHwCullFace(GLContext* context);
+void ValidateHwPolygonOffset(GLContext* context);
+void ValidateHwLineStipple(GLContext* context);
+// The rectangle in the drawable, half open; an empty one lets nothing through.
+void SetHwClipRect(GLContext* context, int x0, int y0, int x1, int y1);
+
+// Draws a bitmap at the raster position as a textured quad, and moves the raster position.
+void DrawBitmapAsTexture(GLContext* context, GLsizei width, GLsizei height, GLfloat xOrigin, GLfloat yOrigin,
+                         GLfloat xMove, GLfloat yMove, const GLubyte* bitmap);

@@ -192,7 +192,6 @@ void BuildVisual(Visual* visual, const PixelFormatAttribs& attribs);
 enum ContextEvents : uint32_t {  // delivered when the drawable is locked next
     EventResized = 1,
     EventWindowDestroyed = 2,
-    EventSwapped = 4,
     EventDetached = 16,  // while set, a resize is not delivered
 };
 
@@ -202,20 +201,18 @@ struct DrawableRecord;
 
 // One for each rendering context of the loader.
 struct WglContextRecord {
-    WglContextRecord *prev, *next;
+    WglContextRecord* next;
     WglContextRecord* nextOnDrawable;
     GLContext* context;
-    Visual* visual;
-    bool current;
+    Visual visual;
     uint32_t ownerThread;  // on which it is current, else NoThread
     uint32_t events;
     uint32_t handle;
-    HWND window;  // of the drawable on which it is current
-    HDC dc;       // the record's own
+    HDC dc;  // the record's own
     PixelFormatAttribs attribs;
     int32_t pixelFormat;
     void(WINAPI* setProcTable)(const DispatchTable*);
-    DrawableRecord* drawable;
+    DrawableRecord* drawable;  // on which it is current
 };
 // Heads the list of records and owns the null context; never freed.
 extern WglContextRecord NullRecord;
@@ -228,9 +225,7 @@ void UpdateContextsVisual(const Visual& visual);
 template <class Function> void ForEachContext(Function function) {
     GlobalLock lock;
     for (WglContextRecord* record = NullRecord.next; record; record = record->next) {
-        if (record->context) {
-            function(record);
-        }
+        function(record);
     }
 }
 
@@ -238,7 +233,8 @@ template <class Function> void ForEachContext(Function function) {
 
 // A window, or a memory device context, on which a context was made current.
 struct DrawableRecord {
-    DrawableRecord *prev, *next;
+    DrawableRecord* next;
+    int32_t refCount;  // one for the window, one for each context that is current on it
     WglContextRecord* attached;
     HDC dc;        // with which it was last made current or swapped
     HWND window;   // null for a memory device context, and after the window went
@@ -249,28 +245,38 @@ struct DrawableRecord {
     int32_t pixelFormat;
     RGNDATA* swapRegion;  // rectangles in window coordinates, rows from the top
     uint32_t swapCapacity;
-    RECT swapRect;
-    bool swapRectSet;
+    RECT swapRect;     // the part that contexts draw to
+    bool swapRectSet;  // since the clip list was last updated
     bool hasParent;
     bool windowGone;  // the window's own reference is dropped
-    void (*freeBuffers)(DrawableRecord*);
-    void (*paletteChanged)(DrawableRecord*);
     bool (*swap)(DrawableRecord*);
     bool (*defaultSwap)(DrawableRecord*);
     bool (*memorySwap)(DrawableRecord*);  // presents a back buffer that lies in system memory
     uint32_t handle3D;                    // the display driver writes these two; it is given their addresses
     uint32_t handle3DWide;
     DrawableBuffers buffers;
-    int32_t refCount;
 };
 
-DrawableRecord* FindDrawable(HDC dc, HWND window);
-// Reads the window's place and size anew; re-creates the buffers and tells the contexts when the size changed.
-void RefreshDrawable(DrawableRecord* drawable);
-bool RevalidateDrawable(DrawableBuffers* buffers);
-// The drawable's lock. Taking it for a context delivers what happened to the window since.
+// Holds a drawable's lock.
+struct DrawableLock {
+    explicit DrawableLock(DrawableBuffers* buffers) : section(&buffers->lock) { EnterCriticalSection(section); }
+    ~DrawableLock() { LeaveCriticalSection(section); }
+    DrawableLock(const DrawableLock&) = delete;
+    CRITICAL_SECTION* section;
+};
+// The same lock, taken for a context: tells it first what happened to the window since.
 void LockDrawable(DrawableBuffers* buffers, GLContext* context);
 void UnlockDrawable(DrawableBuffers* buffers);
+
+// Reads the window's place and size anew, under the drawable's lock.
+void UpdateDrawableGeometry(DrawableRecord* drawable);
+// The same; re-creates the buffers and tells the contexts when the size changed. Not under the drawable's lock.
+void RefreshDrawable(DrawableRecord* drawable);
+
+// Adds a rectangle, its rows counted from the bottom, to the region that the next swap presents; false without memory.
+bool AddSwapRect(DrawableBuffers* buffers, int x, int y, int width, int height);
+// Sets the part that contexts draw to.
+void SetSwapRect(DrawableBuffers* buffers, int x, int y, int width, int height);
 
 // ---- Dispatch ------------------------------------------------------------------------------------------------------
 

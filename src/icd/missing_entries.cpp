@@ -2,12 +2,37 @@
 // replaces the weak one here.
 #include "icd/entries.h"
 
-#define ENTRY(slot, result, Name, parameters, arguments)             \
-    __attribute__((weak)) result APIENTRY Exec##Name parameters {    \
-        return (result)0;                                            \
-    }                                                                \
-    __attribute__((weak)) result APIENTRY Compile##Name parameters { \
-        return (result)0;                                            \
+#define MISSING(result, name, parameters)                   \
+    __attribute__((weak)) result APIENTRY name parameters { \
+        return (result)0;                                   \
     }
+
+#define ENTRY(slot, result, Name, parameters, arguments) \
+    MISSING(result, Exec##Name, parameters)              \
+    MISSING(result, Compile##Name, parameters)
+#define IMMEDIATE(slot, result, Name, parameters, arguments) MISSING(result, Exec##Name, parameters)
 #include "icd/gl_entries.inc"
 #undef ENTRY
+
+MISSING(const char*, wglGetExtensionsStringARB, (HDC))
+MISSING(const char*, wglGetExtensionsStringEXT, ())
+MISSING(BOOL, wglSwapIntervalEXT, (int))
+MISSING(int, wglGetSwapIntervalEXT, ())
+MISSING(BOOL, wglGetPixelFormatAttribivARB, (HDC, int, int, UINT, const int*, int*))
+MISSING(BOOL, wglGetPixelFormatAttribfvARB, (HDC, int, int, UINT, const int*, FLOAT*))
+MISSING(BOOL, wglChoosePixelFormatARB, (HDC, const int*, const FLOAT*, UINT, int*, UINT*))
+MISSING(void*, wglAllocateMemoryNV, (GLsizei, GLfloat, GLfloat, GLfloat))
+MISSING(void, wglFreeMemoryNV, (void*))
+MISSING(HPBUFFERARB, wglCreatePbufferARB, (HDC, int, int, int, const int*))
+MISSING(HDC, wglGetPbufferDCARB, (HPBUFFERARB))
+MISSING(int, wglReleasePbufferDCARB, (HPBUFFERARB, HDC))
+MISSING(BOOL, wglDestroyPbufferARB, (HPBUFFERARB))
+MISSING(BOOL, wglQueryPbufferARB, (HPBUFFERARB, int, int*))
+MISSING(BOOL, wglBindTexImageARB, (HPBUFFERARB, int))
+MISSING(BOOL, wglReleaseTexImageARB, (HPBUFFERARB, int))
+MISSING(BOOL, wglSetPbufferAttribARB, (HPBUFFERARB, const int*))
+MISSING(GLuint, glBufferRegionEnabled, ())
+MISSING(GLuint, glNewBufferRegion, (GLenum))
+MISSING(void, glDeleteBufferRegion, (GLuint))
+MISSING(void, glReadBufferRegion, (GLuint, GLint, GLint, GLsizei, GLsizei))
+MISSING(void, glDrawBufferRegion, (GLuint, GLint, GLint, GLsizei, GLsizei, GLint, GLint))

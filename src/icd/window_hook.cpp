@@ -10,7 +10,7 @@ bool WindowMoveRefresh;
 template <class Function> static void ForEachDrawable(HWND window, Function function) {
     GlobalLock lock;
     DrawableRecord* drawables[MaxDrawablesOfWindow + 1];
-    FindDrawablesOfWindow(static_cast<HDC>(INVALID_HANDLE_VALUE), window, drawables);
+    FindDrawablesOfWindow(window, drawables);
     for (DrawableRecord** drawable = drawables; *drawable; ++drawable) {
         function(*drawable);
     }
@@ -97,8 +97,7 @@ LRESULT CALLBACK WindowHookProc(int code, WPARAM wParam, LPARAM lParam) {
         HWND window = message.hwnd;
         switch (message.message) {
             case WM_DESTROY:
-                ForEachDrawable(window,
-                                [window](DrawableRecord* drawable) { DrawableWindowDestroyed(drawable, window); });
+                ForEachDrawable(window, DrawableWindowDestroyed);
                 break;
             case WM_ACTIVATEAPP:
                 OnActivateApp(window, message.wParam != 0);

@@ -33,7 +33,34 @@ struct PixelMapRecord {
 };
 constexpr int PixelMapCount = 10;
 
+// What transfers have to do to pixels.
+enum PixelMode : uint32_t {
+    PixelModifyIndex = 0x1,
+    PixelModifyStencil = 0x2,
+    PixelIndexOrStencil = 0x4,
+    PixelModifyColor = 0x8,
+    PixelMapOrScaleColor = 0x10,
+    PixelModifyDepth = 0x20,
+    PixelPostConvolution = 0x100,
+    PixelPostColorMatrix = 0x800,
+};
+
+// The procedures that move pixel rectangles, and what validation derived for them.
+struct PixelProcs {
+    // `tight`: the image comes packed from a display list.
+    void (*draw)(GLContext*, GLsizei width, GLsizei height, GLenum format, GLenum type, const void* pixels, bool tight);
+    void (*read)(GLContext*, GLint x, GLint y, GLsizei width, GLsizei height, GLenum format, GLenum type, void* pixels);
+    void (*copy)(GLContext*, GLint x, GLint y, GLsizei width, GLsizei height, GLenum format);
+    void (*bitmap)(GLContext*, GLsizei width, GLsizei height, GLfloat xOrigin, GLfloat yOrigin, GLfloat xMove,
+                   GLfloat yMove, const GLubyte* bits);
+};
+
 struct PixelState {
     PixelStoreState pack, unpack;
     PixelMapRecord maps[PixelMapCount];
+    PixelProcs procs;
+    uint32_t modes;      // PixelMode
+    bool fastPath;       // fragments go to the buffer as they are
+    float fillColor[4];  // the transferred defaults of components that a format lacks, in the buffer's units
+    bool colorTablesValid, indexTablesValid;
 };

@@ -141,11 +141,12 @@ using BlendProc = void (*)(GLContext*, const float source[4], const float destin
 struct RasterProcs {
     SpanProcList span;
     LineProcList lineRun;
-    PointProc pointRaster, trianglePoints;
+    PointProc pointRaster;
     LineProc lineUnfogged;
-    TriangleProc triangleEdges, fill, fillUnfogged;
+    TriangleProc trianglePoints, triangleEdges, fill, fillUnfogged;
     void (*storeFragment)(SwColorBuffer*, const Fragment*);
     void (*storeFragmentColor)(SwColorBuffer*, const Fragment*);
+    void (*storePixel)(SwColorBuffer*, const Fragment*);  // of pixel rectangles
     bool (*depthCompare)(uint32_t stored, void* element);
 
     void (*applyFog)(GLContext*, Fragment*, float eyeDistance);

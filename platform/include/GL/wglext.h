@@ -141,3 +141,27 @@
 #define WGL_AUX7_ARB 0x208E
 #define WGL_AUX8_ARB 0x208F
 #define WGL_AUX9_ARB 0x2090
+
+DECLARE_HANDLE(HPBUFFERARB);
+
+typedef const char*(WINAPI* PFNWGLGETEXTENSIONSSTRINGARBPROC)(HDC dc);
+typedef const char*(WINAPI* PFNWGLGETEXTENSIONSSTRINGEXTPROC)(void);
+typedef BOOL(WINAPI* PFNWGLSWAPINTERVALEXTPROC)(int interval);
+typedef int(WINAPI* PFNWGLGETSWAPINTERVALEXTPROC)(void);
+typedef void*(WINAPI* PFNWGLALLOCATEMEMORYNVPROC)(int size, float readFrequency, float writeFrequency, float priority);
+typedef void(WINAPI* PFNWGLFREEMEMORYNVPROC)(void* memory);
+typedef BOOL(WINAPI* PFNWGLGETPIXELFORMATATTRIBIVARBPROC)(HDC dc, int format, int plane, UINT count,
+                                                          const int* attributes, int* values);
+typedef BOOL(WINAPI* PFNWGLGETPIXELFORMATATTRIBFVARBPROC)(HDC dc, int format, int plane, UINT count,
+                                                          const int* attributes, FLOAT* values);
+typedef BOOL(WINAPI* PFNWGLCHOOSEPIXELFORMATARBPROC)(HDC dc, const int* intRequests, const FLOAT* floatRequests,
+                                                     UINT maximum, int* formats, UINT* count);
+typedef HPBUFFERARB(WINAPI* PFNWGLCREATEPBUFFERARBPROC)(HDC dc, int format, int width, int height,
+                                                        const int* attributes);
+typedef HDC(WINAPI* PFNWGLGETPBUFFERDCARBPROC)(HPBUFFERARB pbuffer);
+typedef int(WINAPI* PFNWGLRELEASEPBUFFERDCARBPROC)(HPBUFFERARB pbuffer, HDC dc);
+typedef BOOL(WINAPI* PFNWGLDESTROYPBUFFERARBPROC)(HPBUFFERARB pbuffer);
+typedef BOOL(WINAPI* PFNWGLQUERYPBUFFERARBPROC)(HPBUFFERARB pbuffer, int attribute, int* value);
+typedef BOOL(WINAPI* PFNWGLBINDTEXIMAGEARBPROC)(HPBUFFERARB pbuffer, int buffer);
+typedef BOOL(WINAPI* PFNWGLRELEASETEXIMAGEARBPROC)(HPBUFFERARB pbuffer, int buffer);
+typedef BOOL(WINAPI* PFNWGLSETPBUFFERATTRIBARBPROC)(HPBUFFERARB pbuffer, const int* attributes);

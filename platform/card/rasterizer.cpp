@@ -1,0 +1,317 @@
+#include "card/rasterizer.h"
+
+#include <algorithm>
+#include <cmath>
+#include <cstring>
+#include <utility>
+
+namespace Card {
+
+namespace {
+
+constexpr float Farthest = 32768;
+
+// A position in the grid that the chip rounds vertices to.
+struct GridPoint {
+    int x, y;
+};
+
+bool Snap(const Vertex& vertex, int subpixelBits, GridPoint* point) {
+    if (!(std::fabs(vertex.x) < Farthest) || !(std::fabs(vertex.y) < Farthest) || !std::isfinite(vertex.z)) {
+        return false;
+    }
+    const auto scale = static_cast<float>(1 << subpixelBits);
+    *point = {static_cast<int>(std::floor(vertex.x * scale + 0.5f)),
+              static_cast<int>(std::floor(vertex.y * scale + 0.5f))};
+    return true;
+}
+
+int CeilDivide(int value, int bits) {
+    return (value + (1 << bits) - 1) >> bits;
+}
+
+int Ceil(double value) {
+    const int whole = static_cast<int>(value);
+    return whole + (whole < value);
+}
+
+// A value that changes evenly over the window.
+struct Plane {
+    double start, dx, dy;  // start: at pixel 0, 0
+    double At(int x, int y) const { return start + dx * x + dy * y; }
+};
+
+uint8_t ToByte(float value) {
+    return static_cast<uint8_t>(value > 0 ? std::min(value, 255.0f) + 0.5f : 0);
+}
+
+// The values of a primitive over the window. Values that follow perspective are divided by w, and multiplied back for
+// each pixel.
+struct Shading {
+    Plane depth, inverseW;
+    Plane attributes[AttributeCount];
+    bool constant[AttributeCount];
+    bool needsW, needsSecondary;
+    const struct Disc* disc = nullptr;  // of a round point
+};
+
+struct Disc {
+    double x, y, radius;
+    // How much of a pixel the disc covers, by the distance of its centre.
+    double Cover(int pixelX, int pixelY) const {
+        return std::clamp(radius + 0.5 - std::hypot(pixelX - x, pixelY - y), 0.0, 1.0);
+    }
+};
+
+bool NeedsDistance(const DrawState& state) {
+    return state.fog > FogKind::Vertex;
+}
+
+void FillDepth(const Shading& shading, Run& run) {
+    const double start = shading.depth.At(run.x, run.y);
+    for (int i = 0; i < run.count; ++i) {
+        run.depth[i] = static_cast<float>(start + shading.depth.dx * i);
+    }
+}
+
+void FillAttribute(const Shading& shading, const Run& run, int attribute, const float* w, uint8_t (*out)[4], int c) {
+    const Plane& plane = shading.attributes[attribute];
+    const auto start = static_cast<float>(plane.At(run.x, run.y));
+    const auto step = static_cast<float>(plane.dx);
+    if (shading.constant[attribute]) {
+        const uint8_t value = ToByte(start);
+        for (int i = 0; i < run.count; ++i) {
+            out[i][c] = value;
+        }
+    } else if (w) {
+        for (int i = 0; i < run.count; ++i) {
+            out[i][c] = ToByte((start + step * static_cast<float>(i)) * w[i]);
+        }
+    } else {
+        for (int i = 0; i < run.count; ++i) {
+            out[i][c] = ToByte(start + step * static_cast<float>(i));
+        }
+    }
+}
+
+void FillColors(const DrawState& state, const Shading& shading, Run& run) {
+    if (shading.needsW) {
+        const double start = shading.inverseW.At(run.x, run.y);
+        for (int i = 0; i < run.count; ++i) {
+            const double inverse = start + shading.inverseW.dx * i;
+            run.distance[i] = inverse > 0 ? static_cast<float>(std::min(1 / inverse, 1e30)) : 1e30f;
+        }
+    }
+    const float* w = state.perspectiveColors ? run.distance : nullptr;
+    for (int c = 0; c < 4; ++c) {
+        FillAttribute(shading, run, Red + c, w, run.color, c);
+        if (shading.needsSecondary) {
+            FillAttribute(shading, run, SecondaryRed + c, w, run.secondary, c);
+        }
+    }
+    for (int i = 0; shading.disc && i < run.count; ++i) {
+        run.color[i][3] = static_cast<uint8_t>(run.color[i][3] * shading.disc->Cover(run.x + i, run.y) + 0.5);
+    }
+}
+
+// Draws the pixels from `first` to before `end` of a row, inside the clip rectangle.
+void DrawRow(Drawing& drawing, const Shading& shading, int y, int first, int end) {
+    Run run;
+    for (run.x = first; run.x < end; run.x += run.count) {
+        run.y = y;
+        run.count = std::min(end - run.x, RunLimit);
+        FillDepth(shading, run);
+        if (TestEarly(drawing, run)) {
+            FillColors(drawing.state, shading, run);
+            FinishRun(drawing, run);
+        }
+    }
+}
+
+// `gradient` makes a plane of the values at the primitive's vertices.
+template <class Gradient>
+Shading MakeShading(const DrawState& state, const Vertex* const* vertices, int count, const Gradient& gradient) {
+    Shading shading;
+    shading.needsW = state.perspectiveColors || NeedsDistance(state);
+    shading.needsSecondary = state.secondaryColor || state.fog == FogKind::Vertex;
+    double values[3];
+    const auto plane = [&](const auto& value) {
+        for (int i = 0; i < count; ++i) {
+            values[i] = value(*vertices[i]);
+        }
+        return gradient(values);
+    };
+    shading.depth = plane([](const Vertex& vertex) { return double{vertex.z}; });
+    if (shading.needsW) {
+        shading.inverseW = plane([](const Vertex& vertex) { return double{vertex.inverseW}; });
+    }
+    const Vertex& last = *vertices[count - 1];
+    const int attributes = shading.needsSecondary ? AttributeCount : Alpha + 1;
+    for (int a = 0; a < attributes; ++a) {
+        const bool flat = !state.smooth && a != FogFactor;
+        bool& constant = shading.constant[a];
+        constant = true;
+        for (int i = 0; i < count - 1 && !flat; ++i) {
+            constant = constant && vertices[i]->attributes[a] == last.attributes[a];
+        }
+        if (constant) {
+            shading.attributes[a] = {last.attributes[a], 0, 0};
+        } else {
+            shading.attributes[a] = plane([&](const Vertex& vertex) {
+                return double{vertex.attributes[a]} * (state.perspectiveColors ? vertex.inverseW : 1);
+            });
+        }
+    }
+    return shading;
+}
+
+// An edge of a triangle, walked downwards: where it crosses each row.
+struct Edge {
+    GridPoint top, bottom;
+
+    // The first pixel at or right of the edge.
+    int Cross(int y, int bits) const {
+        const double dy = bottom.y - top.y;
+        const double x = top.x * dy + (static_cast<double>(y * (1 << bits)) - top.y) * (bottom.x - top.x);
+        return Ceil(x / (dy * (1 << bits)));
+    }
+};
+
+void DrawDisc(Drawing& drawing, Shading& shading, const Disc& disc) {
+    const Rectangle& clip = drawing.state.clip;
+    const double reach = disc.radius + 0.5;
+    shading.disc = &disc;
+    for (int y = std::max(Ceil(disc.y - reach), clip.top); y < std::min(Ceil(disc.y + reach), clip.bottom); ++y) {
+        const double half = std::sqrt(std::max(reach * reach - (y - disc.y) * (y - disc.y), 0.0));
+        const int first = std::max(Ceil(disc.x - half), clip.left), end = std::min(Ceil(disc.x + half), clip.right);
+        if (first < end) {
+            DrawRow(drawing, shading, y, first, end);
+        }
+    }
+}
+
+int RoundUpAtHalf(int value, int bits) {
+    return (value + (1 << (bits - 1))) >> bits;
+}
+
+int RoundDownAtHalf(int value, int bits) {
+    return CeilDivide(value - (1 << (bits - 1)), bits);
+}
+
+}  // namespace
+
+float SignedArea(const Vertex& a, const Vertex& b, const Vertex& c) {
+    return (b.x - a.x) * (c.y - a.y) - (c.x - a.x) * (b.y - a.y);
+}
+
+void DrawTriangle(Drawing& drawing, const Vertex& a, const Vertex& b, const Vertex& c) {
+    const DrawState& state = drawing.state;
+    const int bits = state.subpixelBits;
+    GridPoint points[3];
+    if (!Snap(a, bits, &points[0]) || !Snap(b, bits, &points[1]) || !Snap(c, bits, &points[2])) {
+        return;
+    }
+    const double scale = 1.0 / (1 << bits);
+    const double x1 = (points[1].x - points[0].x) * scale, y1 = (points[1].y - points[0].y) * scale;
+    const double x2 = (points[2].x - points[0].x) * scale, y2 = (points[2].y - points[0].y) * scale;
+    const double area = x1 * y2 - x2 * y1;
+    if (area == 0) {
+        return;
+    }
+    const double originX = points[0].x * scale, originY = points[0].y * scale;
+    const Vertex* vertices[] = {&a, &b, &c};
+    const Shading shading = MakeShading(state, vertices, 3, [&](const double* values) {
+        const double d1 = values[1] - values[0], d2 = values[2] - values[0];
+        Plane plane;
+        plane.dx = (d1 * y2 - d2 * y1) / area;
+        plane.dy = (d2 * x1 - d1 * x2) / area;
+        plane.start = values[0] - plane.dx * originX - plane.dy * originY;
+        return plane;
+    });
+
+    std::sort(points, points + 3, [](const GridPoint& left, const GridPoint& right) { return left.y < right.y; });
+    const Edge longEdge{points[0], points[2]}, upper{points[0], points[1]}, lower{points[1], points[2]};
+    // The middle vertex lies right of the long edge where this is positive.
+    const double side = static_cast<double>(points[1].x - points[0].x) * (points[2].y - points[0].y) -
+                        static_cast<double>(points[2].x - points[0].x) * (points[1].y - points[0].y);
+    const int top = std::max(CeilDivide(points[0].y, bits), state.clip.top);
+    const int middle = CeilDivide(points[1].y, bits);
+    const int bottom = std::min(CeilDivide(points[2].y, bits), state.clip.bottom);
+    for (int y = top; y < bottom; ++y) {
+        int left = longEdge.Cross(y, bits), right = (y < middle ? upper : lower).Cross(y, bits);
+        if (side < 0) {
+            std::swap(left, right);
+        }
+        left = std::max(left, state.clip.left);
+        right = std::min(right, state.clip.right);
+        if (left < right) {
+            DrawRow(drawing, shading, y, left, right);
+        }
+    }
+}
+
+void DrawLine(Drawing& drawing, const Vertex& a, const Vertex& b) {
+    const DrawState& state = drawing.state;
+    const int bits = state.subpixelBits;
+    GridPoint from, to;
+    if (!Snap(a, bits, &from) || !Snap(b, bits, &to)) {
+        return;
+    }
+    const bool steep = std::abs(to.y - from.y) > std::abs(to.x - from.x);
+    const int start = steep ? from.y : from.x, end = steep ? to.y : to.x;
+    if (start == end) {
+        return;
+    }
+    const Vertex* vertices[] = {&a, &b};
+    const double scale = 1.0 / (1 << bits);
+    const Shading shading = MakeShading(state, vertices, 2, [&](const double* values) {
+        const double step = (values[1] - values[0]) / ((end - start) * scale);
+        const double atZero = values[0] - step * start * scale;
+        return steep ? Plane{atZero, 0, step} : Plane{atZero, step, 0};
+    });
+    // The first pixel belongs to the line, the last to the next one.
+    const int direction = end > start ? 1 : -1;
+    const int first = direction > 0 ? CeilDivide(start, bits) : start >> bits;
+    const int behind = direction > 0 ? CeilDivide(end, bits) : end >> bits;
+    const double slope = static_cast<double>(steep ? to.x - from.x : to.y - from.y) / (end - start);
+    const int minorStart = steep ? from.x : from.y;
+    for (int major = first, count = 0; major != behind; major += direction, ++count) {
+        if (state.lineStipple && !(state.stipplePattern >> (count / state.stippleFactor % 16) & 1)) {
+            continue;
+        }
+        const auto minor =
+            static_cast<int>(std::floor(minorStart + (static_cast<double>(major * (1 << bits)) - start) * slope + 0.5));
+        const int x = steep ? RoundUpAtHalf(minor, bits) : major;
+        const int y = steep ? major : RoundDownAtHalf(minor, bits);
+        if (x >= state.clip.left && x < state.clip.right && y >= state.clip.top && y < state.clip.bottom) {
+            DrawRow(drawing, shading, y, x, x + 1);
+        }
+    }
+}
+
+void DrawPoint(Drawing& drawing, const Vertex& vertex, float size) {
+    const DrawState& state = drawing.state;
+    const int bits = state.subpixelBits;
+    GridPoint center;
+    if (!Snap(vertex, bits, &center) || !(size > 0)) {
+        return;
+    }
+    const Vertex* vertices[] = {&vertex};
+    Shading shading = MakeShading(state, vertices, 1, [](const double* values) { return Plane{*values, 0, 0}; });
+    size = std::min(size, Farthest);
+    if (state.roundPoints) {
+        DrawDisc(drawing, shading, {vertex.x, vertex.y, size / 2.0});
+        return;
+    }
+    const int width = std::max(static_cast<int>(size + 0.5f), 1);
+    // An odd width has a pixel in its middle, an even one a corner between four.
+    const int half = 1 << (bits - 1);
+    const int left = RoundUpAtHalf(center.x + (width % 2 ? 0 : half), bits) - width / 2;
+    const int top = RoundDownAtHalf(center.y + (width % 2 ? 0 : half), bits) - width / 2;
+    const int first = std::max(left, state.clip.left), end = std::min(left + width, state.clip.right);
+    for (int y = std::max(top, state.clip.top); y < std::min(top + width, state.clip.bottom) && first < end; ++y) {
+        DrawRow(drawing, shading, y, first, end);
+    }
+}
+
+}  // namespace Card

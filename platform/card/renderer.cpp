@@ -1,0 +1,344 @@
+#include "card/renderer.h"
+
+#include <algorithm>
+#include <cmath>
+#include <string>
+#include <vector>
+
+#include "card/machine.h"
+#include "card/rasterizer.h"
+#include "card/transform.h"
+#include "card/vertex_layout.h"
+#include "ddraw/video_memory.h"
+#include "device/registers.h"
+
+namespace Card {
+
+namespace {
+
+// Drawing in window coordinates. `clockwise` is the triangle's direction before it was clipped.
+
+void DrawWindowPoint(Drawing& drawing, const Vertex& vertex, float distance) {
+    const DrawState& state = drawing.state;
+    float size = state.pointSize;
+    if (state.attenuatePoints) {
+        const float* factors = state.pointAttenuation;
+        size /= std::sqrt(factors[0] + distance * (factors[1] + distance * factors[2]));
+    }
+    DrawPoint(drawing, vertex, std::clamp(size, state.pointMinimum, state.pointMaximum));
+}
+
+// How much polygon offset adds to the depth of a triangle.
+float DepthOffset(const DrawState& state, const Vertex& a, const Vertex& b, const Vertex& c) {
+    const float area = SignedArea(a, b, c);
+    float slope = 0;
+    if (area != 0) {
+        const float z1 = b.z - a.z, z2 = c.z - a.z;
+        const float dx = (z1 * (c.y - a.y) - z2 * (b.y - a.y)) / area;
+        const float dy = (z2 * (b.x - a.x) - z1 * (c.x - a.x)) / area;
+        slope = std::max(std::fabs(dx), std::fabs(dy));
+    }
+    return state.offsetFactor * slope + state.offsetUnits;
+}
+
+bool IsCulled(const DrawState& state, double area) {
+    return state.cull && (area > 0) == state.cullClockwise;
+}
+
+// A flat primitive takes the colours of its last vertex and keeps the fog of each.
+template <class V> void TakeColors(V& vertex, const float* colors) {
+    std::copy_n(colors, static_cast<int>(FogFactor), vertex.attributes);
+}
+
+// One way to draw for each kind of vertex.
+
+struct WindowPath {
+    using VertexType = Vertex;
+    Drawing& drawing;
+
+    WindowPath(Drawing& drawing, int) : drawing(drawing) {}
+
+    void Read(const VertexLayout& layout, const uint32_t* words, Vertex* vertex) const {
+        vertex->x = layout.Float(words, SlotX);
+        vertex->y = layout.Float(words, SlotY);
+        vertex->z = layout.Float(words, SlotZ);
+        vertex->inverseW = layout.Float(words, SlotInverseW, 1);
+        const uint32_t color = layout.Word(words, SlotColor, ~0u), secondary = layout.Word(words, SlotSecondary);
+        for (int c = 0; c < 3; ++c) {
+            vertex->attributes[Red + c] = static_cast<float>(Bits(color, 16 - 8 * c, 8));
+            vertex->attributes[SecondaryRed + c] = static_cast<float>(Bits(secondary, 16 - 8 * c, 8));
+        }
+        vertex->attributes[Alpha] = static_cast<float>(color >> 24);
+        vertex->attributes[FogFactor] = static_cast<float>(secondary >> 24);
+    }
+
+    void Point(const Vertex& vertex) const {
+        DrawWindowPoint(drawing, vertex, vertex.inverseW > 0 ? 1 / vertex.inverseW : 0);
+    }
+    void Line(const Vertex& a, const Vertex& b) const { DrawLine(drawing, a, b); }
+
+    void Triangle(const Vertex& a, const Vertex& b, const Vertex& c) const {
+        const DrawState& state = drawing.state;
+        if (IsCulled(state, SignedArea(a, b, c))) {
+            return;
+        }
+        if (!state.offset && state.polygonMode == PolygonMode::Fill) {
+            DrawTriangle(drawing, a, b, c);
+            return;
+        }
+        Vertex corners[] = {a, b, c};
+        const float offset = state.offset ? DepthOffset(state, a, b, c) : 0;
+        for (Vertex& corner : corners) {
+            corner.z += offset;
+            if (!state.smooth) {
+                TakeColors(corner, c.attributes);
+            }
+        }
+        switch (state.polygonMode) {
+            case PolygonMode::Fill:
+                DrawTriangle(drawing, corners[0], corners[1], corners[2]);
+                break;
+            case PolygonMode::Line:
+                for (int i = 0; i < 3; ++i) {
+                    Line(corners[i], corners[(i + 1) % 3]);
+                }
+                break;
+            case PolygonMode::Point:
+                std::for_each(corners, corners + 3, [&](const Vertex& corner) { Point(corner); });
+        }
+    }
+};
+
+struct ObjectPath {
+    using VertexType = TransformedVertex;
+    Drawing& drawing;
+    TransformState transform;
+
+    ObjectPath(Drawing& drawing, int chipFamily) : drawing(drawing), transform(DecodeTransformState(chipFamily)) {}
+
+    void Read(const VertexLayout& layout, const uint32_t* words, TransformedVertex* vertex) const {
+        Transform(transform, layout, words, vertex);
+    }
+
+    void Point(const TransformedVertex& vertex) const {
+        Vertex point;
+        if (!vertex.outside && Project(transform, vertex, &point)) {
+            DrawWindowPoint(drawing, point, std::fabs(vertex.eyeDistance));
+        }
+    }
+
+    void ClippedLine(uint32_t outside, ClipVertex a, ClipVertex b) const {
+        Vertex from, to;
+        if ((!outside || ClipLine(outside, &a, &b)) && Project(transform, a, &from) && Project(transform, b, &to)) {
+            DrawLine(drawing, from, to);
+        }
+    }
+
+    void Line(const TransformedVertex& a, const TransformedVertex& b) const {
+        if (a.outside & b.outside) {
+            return;
+        }
+        ClipVertex first = a;
+        if (!drawing.state.smooth) {
+            TakeColors(first, b.attributes);
+        }
+        ClippedLine(a.outside | b.outside, first, b);
+    }
+
+    void Triangle(const TransformedVertex& a, const TransformedVertex& b, const TransformedVertex& c) const {
+        const DrawState& state = drawing.state;
+        if (a.outside & b.outside & c.outside) {
+            return;
+        }
+        const double area = SignedArea(transform, a, b, c);
+        if (IsCulled(state, area)) {
+            return;
+        }
+        const TransformedVertex* sources[] = {&a, &b, &c};
+        ClipVertex corners[MaxCorners];
+        for (int i = 0; i < 3; ++i) {
+            corners[i] = *sources[i];
+            const TransformedVertex& colors = state.smooth ? *sources[i] : c;
+            TakeColors(corners[i], area > 0 ? colors.otherAttributes : colors.attributes);
+        }
+        const uint32_t outside = a.outside | b.outside | c.outside;
+        if (state.polygonMode == PolygonMode::Fill) {
+            Fill(corners, outside ? ClipPolygon(outside, corners, 3) : 3);
+        } else {
+            DrawCorners(corners, sources, outside);
+        }
+    }
+
+    void Fill(const ClipVertex* corners, int count) const {
+        Vertex vertices[MaxCorners];
+        for (int i = 0; i < count; ++i) {
+            if (!Project(transform, corners[i], &vertices[i])) {
+                return;
+            }
+        }
+        if (drawing.state.offset && count >= 3) {
+            const float offset = DepthOffset(drawing.state, vertices[0], vertices[1], vertices[2]);
+            std::for_each(vertices, vertices + count, [offset](Vertex& vertex) { vertex.z += offset; });
+        }
+        for (int i = 2; i < count; ++i) {
+            DrawTriangle(drawing, vertices[0], vertices[i - 1], vertices[i]);
+        }
+    }
+
+    // The outline or the corners of a triangle.
+    void DrawCorners(const ClipVertex* corners, const TransformedVertex* const* sources, uint32_t outside) const {
+        for (int i = 0; i < 3; ++i) {
+            Vertex point;
+            if (drawing.state.polygonMode == PolygonMode::Line) {
+                ClippedLine(outside, corners[i], corners[(i + 1) % 3]);
+            } else if (!sources[i]->outside && Project(transform, corners[i], &point)) {
+                DrawWindowPoint(drawing, point, std::fabs(corners[i].eyeDistance));
+            }
+        }
+    }
+};
+
+// Puts the primitives together; `at` answers the vertex with a number from 0 to `count` - 1.
+template <class Path, class At> void Assemble(const Path& path, uint32_t count, const At& at) {
+    const DrawState& state = path.drawing.state;
+    const auto step = state.assembly == Assembly::List ? static_cast<uint32_t>(state.kind) + 1 : 1;
+    switch (state.kind) {
+        case PrimitiveKind::Points:
+            for (uint32_t i = 0; i < count; ++i) {
+                path.Point(at(i));
+            }
+            break;
+        case PrimitiveKind::Lines:
+            for (uint32_t i = 0; i + 1 < count; i += step) {
+                path.Line(at(i), at(i + 1));
+            }
+            break;
+        case PrimitiveKind::Triangles:
+            for (uint32_t i = 0; i + 2 < count; i += step) {
+                if (state.assembly == Assembly::Fan) {
+                    path.Triangle(at(0), at(i + 1), at(i + 2));
+                } else if (state.assembly == Assembly::Strip && i % 2) {
+                    path.Triangle(at(i + 1), at(i), at(i + 2));
+                } else {
+                    path.Triangle(at(i), at(i + 1), at(i + 2));
+                }
+            }
+    }
+}
+
+struct Indices {
+    const uint16_t* first;
+    uint32_t count;
+};
+
+template <class Path> void DrawOn(Drawing& drawing, const VertexLayout& layout, const uint32_t* words,
+                                  uint32_t vertexCount, const Indices* indices) {
+    const Path path(drawing, ChipFamily());
+    std::vector<typename Path::VertexType> vertices(vertexCount);
+    for (uint32_t i = 0; i < vertexCount; ++i) {
+        path.Read(layout, words + i * layout.words, &vertices[i]);
+    }
+    if (indices) {
+        Assemble(
+            path, indices->count, [&](uint32_t i) -> const auto& { return vertices[indices->first[i]]; });
+    } else {
+        Assemble(
+            path, vertexCount, [&](uint32_t i) -> const auto& { return vertices[i]; });
+    }
+}
+
+void Draw(const VertexLayout& layout, const uint32_t* words, uint32_t vertexCount, const Indices* indices) {
+    const DrawState state = DecodeDrawState(ChipFamily());
+    const uint32_t count = indices ? indices->count : vertexCount;
+    if (state.assembly == Assembly::List && count % (static_cast<uint32_t>(state.kind) + 1)) {
+        Fault(std::to_string(count) + " vertices end in the middle of a primitive");
+        return;
+    }
+    Drawing drawing;
+    if (!PrepareDrawing(state, &drawing)) {
+        return;
+    }
+    if (layout.objectSpace) {
+        DrawOn<ObjectPath>(drawing, layout, words, vertexCount, indices);
+    } else {
+        DrawOn<WindowPath>(drawing, layout, words, vertexCount, indices);
+    }
+}
+
+// The chips before family 1024 have no 3D engine that the driver uses.
+bool HasEngine() {
+    return ChipFamily() >= 1024;
+}
+
+// The vertex data in memory, or null with the fault reported.
+const uint32_t* BufferedVertices(uint64_t bytes) {
+    const uint32_t address = RegisterWord(REG_VB_ADDR);
+    const uint8_t* data = bytes <= ~0u ? SystemMemory(address, static_cast<uint32_t>(bytes)) : nullptr;
+    if (!data || address % 4) {
+        Fault(std::to_string(bytes) + " bytes of vertices at " + Hex(address) + " are not in AGP memory");
+        return nullptr;
+    }
+    return reinterpret_cast<const uint32_t*>(data);
+}
+
+}  // namespace
+
+void DrawInline(const uint32_t* vertices, uint32_t words) {
+    VertexLayout layout;
+    if (!HasEngine() || !DecodeVertexLayout(ChipFamily(), &layout)) {
+        return;
+    }
+    if (words % layout.words) {
+        Fault(std::to_string(words) + " words of vertices with " + std::to_string(layout.words) + " each");
+        return;
+    }
+    Draw(layout, vertices, words / layout.words, nullptr);
+}
+
+void DrawBuffer() {
+    VertexLayout layout;
+    if (!HasEngine() || !DecodeVertexLayout(ChipFamily(), &layout)) {
+        return;
+    }
+    const uint32_t words = ChipFamily() == 2048 ? Bits(RegisterWord(REG_VTX_SIZE), 0, 20) * layout.words
+                                                : Bits(RegisterWord(REG_VB_COUNT), 0, 30);
+    if (const uint32_t* vertices = BufferedVertices(uint64_t{words} * 4)) {
+        DrawInline(vertices, words);
+    }
+}
+
+void DrawIndexed(const uint32_t* words, uint32_t wordCount) {
+    VertexLayout layout;
+    if (!HasEngine() || !DecodeVertexLayout(ChipFamily(), &layout)) {
+        return;
+    }
+    const Indices indices{reinterpret_cast<const uint16_t*>(words), Bits(RegisterWord(REG_VTX_SIZE), 0, 20)};
+    if ((indices.count + 1) / 2 != wordCount) {
+        Fault(std::to_string(indices.count) + " indices in " + std::to_string(wordCount) + " words");
+        return;
+    }
+    if (!indices.count) {
+        return;
+    }
+    const uint32_t vertexCount = *std::max_element(indices.first, indices.first + indices.count) + 1u;
+    if (const uint32_t* vertices = BufferedVertices(uint64_t{vertexCount} * layout.words * 4)) {
+        Draw(layout, vertices, vertexCount, &indices);
+    }
+}
+
+void ClearDepthSurface(uint32_t value) {
+    const uint32_t offset = RegisterWord(REG_DEPTH_ADDR) * 4;
+    const VideoMemory::Surface* surface = VideoMemory::Find(offset, 1);
+    if (!surface) {
+        Fault("depth buffer at offset " + std::to_string(offset) + " is in no live surface");
+        return;
+    }
+    uint8_t* memory = VideoMemory::Base() + surface->offset;
+    if (DecodeDrawState(ChipFamily()).depthFormat == DepthFormat::Integer16) {
+        std::fill_n(reinterpret_cast<uint16_t*>(memory), surface->size / 2, static_cast<uint16_t>(value));
+    } else {
+        std::fill_n(reinterpret_cast<uint32_t*>(memory), surface->size / 4, value);
+    }
+}
+
+}  // namespace Card

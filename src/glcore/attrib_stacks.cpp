@@ -1,0 +1,383 @@
+// The attribute stacks, and the copy of state between contexts. One table says what belongs to each group and what has
+// to be derived again when the group comes back.
+#include <algorithm>
+
+#include "arrays/arrays.h"
+#include "device/device.h"
+#include "geometry/geometry.h"
+#include "glcore/defaults.h"
+#include "hwback/hwback.h"
+#include "icd/entries.h"
+#include "texture/texture.h"
+
+// ---- A saved level -------------------------------------------------------------------------------------------------
+
+struct SavedTexture {
+    uint32_t name;
+    TextureParams params;
+};
+
+struct AttribStackRecord {
+    uint32_t mask;  // groups that the level holds
+    AttribState state;
+    uint32_t edgeFlagBit;
+    bool texturesSaved;
+    SavedTexture textures[MaxTextureUnits][TextureTargetCount];
+};
+
+struct ClientAttribStackRecord {
+    uint32_t mask;
+    PixelStoreState pack, unpack;
+    ClientArrayState arrays;
+};
+
+// ---- Groups --------------------------------------------------------------------------------------------------------
+
+template <auto member> static void Copy(AttribState& to, const AttribState& from) {
+    to.*member = from.*member;
+}
+
+static void CopyAccum(AttribState& to, const AttribState& from) {
+    std::copy_n(from.accumClear, 4, to.accumClear);
+}
+
+static void CopyCurrent(AttribState& to, const AttribState& from) {
+    to.current = from.current;
+    to.rasterVertex = from.rasterVertex;
+    to.rasterVertex.colors = &to.rasterVertex.frontColor;
+    to.rasterValid = from.rasterValid;
+}
+
+static void CopyNothing(AttribState&, const AttribState&) {}
+
+static void CurrentRestored(GLContext* context) {
+    context->geometry.tnlEdgeMask = context->geometry.edgeFlagBit ? 0xFFFFFFFF : 0xFFFFBFFF;
+    ColorMaterialChanged(context);
+}
+
+// Stencil lies in the depth buffer from its first use on, which may have been another context's.
+static void StencilRestored(GLContext* context) {
+    if (context->state.enable.bits & EnableStencilTest || context->state.stencil.clear != 0) {
+        EnableStencilInDepthBuffer(context);
+    }
+}
+
+static void PointRestored(GLContext* context) {
+    if (context->state.enable.bits & EnablePointSmooth) {
+        CreateSmoothPointTexture(context);
+    }
+}
+
+static void TransformRestored(GLContext* context) {
+    UpdateVertexNeedFlags(context);
+    context->hw.generatedCodeDirty |= TnlDirtyClipPlanes;
+}
+
+static void ScissorRestored(GLContext* context) {
+    context->procs.applyScissor(context);
+}
+
+static void EnablesRestored(GLContext* context) {
+    TransformRestored(context);
+    PointRestored(context);
+    StencilRestored(context);
+    ColorMaterialChanged(context);
+    ComputeClipBox(context);
+    ScissorRestored(context);
+}
+
+static void LightingRestored(GLContext* context) {
+    UpdateVertexNeedFlags(context);
+    for (int light = 0; light < context->limits.lights; ++light) {
+        SpotDirectionChanged(context, light);
+    }
+    UpdateMaterialState(context, MaterialAll, MaterialAll);
+    ColorMaterialChanged(context);
+    context->hw.dirty |= REG_DIRTY_MATERIAL;
+}
+
+static void ViewportRestored(GLContext* context) {
+    context->procs.applyViewport(context);
+    ReapplyDepthRange(context);
+}
+
+struct AttribGroup {
+    uint32_t bit;
+    void (*copy)(AttribState& to, const AttribState& from);
+    uint32_t enables;  // EnableBit that come with the group
+    uint32_t dirty, dirtyTables;
+    ContextProc restored;
+};
+
+static constexpr AttribGroup Groups[] = {
+    {GL_ACCUM_BUFFER_BIT, CopyAccum, 0, 0, 0, Nop},
+    {GL_COLOR_BUFFER_BIT, Copy<&AttribState::colorBuffer>,
+     EnableAlphaTest | EnableBlend | EnableIndexLogicOp | EnableDither | EnableColorLogicOp, DIRTY_BLEND,
+     DIRTY_ALPHA_TABLE, Nop},
+    {GL_CURRENT_BIT, CopyCurrent, 0, 0, 0, CurrentRestored},
+    {GL_DEPTH_BUFFER_BIT, Copy<&AttribState::depth>, EnableDepthTest, DIRTY_DEPTH, 0, Nop},
+    {GL_ENABLE_BIT, Copy<&AttribState::enable>, 0,
+     DIRTY_ALL & ~(DIRTY_POLYGON_STIPPLE | DIRTY_PIXEL | DIRTY_TRANSFORM | DIRTY_VIEWPORT), 0, EnablesRestored},
+    {GL_EVAL_BIT, Copy<&AttribState::evalGrid>, EnableAutoNormal, 0, 0, Nop},
+    {GL_FOG_BIT, Copy<&AttribState::fog>, EnableFog, DIRTY_FOG | DIRTY_PROGRAM, 0, Nop},
+    {GL_HINT_BIT, Copy<&AttribState::hint>, 0, DIRTY_FOG, 0, Nop},
+    {GL_LIGHTING_BIT, Copy<&AttribState::lighting>, EnableLighting | EnableColorMaterial,
+     DIRTY_LIGHTING | DIRTY_PROGRAM, 0, LightingRestored},
+    {GL_LINE_BIT, Copy<&AttribState::line>, EnableLineStipple | EnableLineSmooth, DIRTY_LINE, 0,
+     [](GLContext* context) { UpdateLineStippleTexture(context); }},
+    {GL_LIST_BIT, Copy<&AttribState::listBase>, 0, 0, 0, Nop},
+    {GL_PIXEL_MODE_BIT, Copy<&AttribState::pixel>, 0, DIRTY_PIXEL, 0, Nop},
+    {GL_POINT_BIT, Copy<&AttribState::point>, EnablePointSmooth, DIRTY_POINT | DIRTY_PROGRAM, 0, PointRestored},
+    {GL_POLYGON_BIT, Copy<&AttribState::polygon>,
+     EnablePolygonSmooth | EnableCullFace | EnablePolygonStipple | EnablePolygonOffsetPoint | EnablePolygonOffsetLine |
+         EnablePolygonOffsetFill,
+     DIRTY_POLYGON | DIRTY_CULL | DIRTY_POLYGON_OFFSET, 0, Nop},
+    {GL_POLYGON_STIPPLE_BIT, Copy<&AttribState::polygonStipple>, EnablePolygonStipple, 0, 0, PolygonStippleChanged},
+    {GL_SCISSOR_BIT, Copy<&AttribState::scissor>, EnableScissorTest, DIRTY_SCISSOR, 0, ScissorRestored},
+    {GL_STENCIL_BUFFER_BIT, Copy<&AttribState::stencil>, EnableStencilTest, DIRTY_DEPTH,
+     DIRTY_STENCIL_FUNC | DIRTY_STENCIL_OP, StencilRestored},
+    {GL_TEXTURE_BIT, Copy<&AttribState::texture>, 0, DIRTY_TEXTURE, DIRTY_TEX_PARAMS, Nop},
+    {GL_TRANSFORM_BIT, Copy<&AttribState::transform>, EnableNormalize | EnableRescaleNormal, 0, 0, TransformRestored},
+    {GL_VIEWPORT_BIT, Copy<&AttribState::viewport>, 0, DIRTY_VIEWPORT | DIRTY_SCISSOR, 0, ViewportRestored},
+    {GL_MULTISAMPLE_BIT, CopyNothing, 0, 0, 0, Nop},
+};
+
+// The words of enables outside the first that come with a group.
+static void CopyGroupEnables(EnableState& to, const EnableState& from, const AttribGroup& group) {
+    to.bits = (to.bits & ~group.enables) | (from.appBits & group.enables);
+    to.appBits = (to.appBits & ~group.enables) | (from.appBits & group.enables);
+    switch (group.bit) {
+        case GL_ENABLE_BIT: to.bits = to.appBits; break;
+        case GL_EVAL_BIT:
+            to.map1 = from.map1;
+            to.map2 = from.map2;
+            break;
+        case GL_LIGHTING_BIT: to.lights = from.lights; break;
+        case GL_TEXTURE_BIT: std::copy_n(from.texUnits, MaxTextureUnits, to.texUnits); break;
+        case GL_TRANSFORM_BIT: to.clipPlanes = from.clipPlanes; break;
+        case GL_MULTISAMPLE_BIT: to.multisample = from.multisample; break;
+    }
+}
+
+// ---- Save and restore ----------------------------------------------------------------------------------------------
+
+static void SaveTextures(const GLContext* context, AttribStackRecord* record) {
+    // This toolkit pushes everything for each widget; without a texture in use there is nothing it could change.
+    record->texturesSaved = !(ApplicationId == AppFltk && context->textures.activeCount == 0);
+    if (!record->texturesSaved) {
+        return;
+    }
+    for (int unit = 0; unit < MaxTextureUnits; ++unit) {
+        for (int target = 0; target < TextureTargetCount; ++target) {
+            if (const TextureObject* object = context->textures.bindings[unit][target]) {
+                record->textures[unit][target] = {object->name, object->params};
+            }
+        }
+    }
+}
+
+static void RestoreTextures(GLContext* context, const AttribStackRecord* record) {
+    if (!record->texturesSaved) {
+        return;
+    }
+    for (int unit = 0; unit < MaxTextureUnits; ++unit) {
+        for (int target = 0; target < TextureTargetCount; ++target) {
+            TextureObject*& binding = context->textures.bindings[unit][target];
+            if (!binding) {
+                continue;
+            }
+            const SavedTexture& saved = record->textures[unit][target];
+            if (binding->name != saved.name) {
+                BindTextureCore(context, unit, target, saved.name);
+            }
+            binding->params = saved.params;
+            TextureParamsChanged(context, binding);
+        }
+    }
+}
+
+static void CopyGroups(AttribState& to, const AttribState& from, uint32_t mask) {
+    for (const AttribGroup& group : Groups) {
+        if (mask & group.bit) {
+            group.copy(to, from);
+            CopyGroupEnables(to.enable, from.enable, group);
+        }
+    }
+}
+
+// Adds the mask's groups of a context to a record.
+static void SaveGroups(const GLContext* context, AttribStackRecord* record, uint32_t mask) {
+    CopyGroups(record->state, context->state, mask);
+    if (mask & GL_CURRENT_BIT) {
+        record->edgeFlagBit = context->geometry.edgeFlagBit;
+    }
+    if (mask & GL_TEXTURE_BIT) {
+        SaveTextures(context, record);
+    }
+    record->mask |= mask;
+}
+
+static void RestoreGroups(GLContext* context, const AttribStackRecord* record) {
+    const uint32_t mask = record->mask;
+    if (mask & GL_CURRENT_BIT) {
+        context->geometry.edgeFlagBit = record->edgeFlagBit;
+    }
+    CopyGroups(context->state, record->state, mask);
+    if (mask & GL_TEXTURE_BIT) {
+        RestoreTextures(context, record);
+    }
+    for (const AttribGroup& group : Groups) {  // when all state is back: what is derived reads several groups
+        if (mask & group.bit) {
+            group.restored(context);
+            MarkDirty(context, group.dirty, group.dirtyTables);
+        }
+    }
+    MarkDirty(context, DIRTY_GENERIC);
+}
+
+// ---- The server stack ----------------------------------------------------------------------------------------------
+
+// Takes the next level of a stack, whose record stays with it; null, with the error recorded, when there is none.
+template <class Record> static Record* PushLevel(GLContext* context, Record** base, Record**& top, int depth) {
+    if (top == base + depth) {
+        SetGLError(GL_STACK_OVERFLOW);
+        return nullptr;
+    }
+    if (!*top) {
+        *top = static_cast<Record*>(context->allocator.allocateArray(context, 1, sizeof(Record)));
+        if (!*top) {
+            SetGLError(GL_OUT_OF_MEMORY);
+            return nullptr;
+        }
+    }
+    (*top)->mask = 0;
+    return *top++;
+}
+
+template <class Record> static Record* PopLevel(Record** base, Record**& top) {
+    if (top == base) {
+        SetGLError(GL_STACK_UNDERFLOW);
+        return nullptr;
+    }
+    return *--top;
+}
+
+void APIENTRY ExecPushAttrib(GLbitfield mask) {
+    GLContext* context = GetContextOutsideBegin();
+    if (!context) {
+        return;
+    }
+    AttribStacks& stacks = context->stacks;
+    if (AttribStackRecord* record = PushLevel(context, stacks.base, stacks.top, context->limits.attribStackDepth)) {
+        SaveGroups(context, record, mask);
+    }
+}
+
+void APIENTRY ExecPopAttrib(void) {
+    GLContext* context = GetContextOutsideBegin();
+    if (!context) {
+        return;
+    }
+    if (const AttribStackRecord* record = PopLevel(context->stacks.base, context->stacks.top)) {
+        RestoreGroups(context, record);
+    }
+}
+
+// ---- The client stack ----------------------------------------------------------------------------------------------
+
+void APIENTRY ExecPushClientAttrib(GLbitfield mask) {
+    GLContext* context = GetContextOutsideBegin();
+    if (!context) {
+        return;
+    }
+    AttribStacks& stacks = context->stacks;
+    const int depth = context->limits.clientAttribStackDepth;
+    ClientAttribStackRecord* record = PushLevel(context, stacks.clientBase, stacks.clientTop, depth);
+    if (!record) {
+        return;
+    }
+    record->mask = mask;
+    if (mask & GL_CLIENT_PIXEL_STORE_BIT) {
+        record->pack = context->pixel.pack;
+        record->unpack = context->pixel.unpack;
+    }
+    if (mask & GL_CLIENT_VERTEX_ARRAY_BIT) {
+        record->arrays = context->arrays.client;
+    }
+}
+
+void APIENTRY ExecPopClientAttrib(void) {
+    GLContext* context = GetContextOutsideBegin();
+    if (!context) {
+        return;
+    }
+    const ClientAttribStackRecord* record = PopLevel(context->stacks.clientBase, context->stacks.clientTop);
+    if (!record) {
+        return;
+    }
+    if (record->mask & GL_CLIENT_PIXEL_STORE_BIT) {
+        context->pixel.pack = record->pack;
+        context->pixel.unpack = record->unpack;
+    }
+    if (record->mask & GL_CLIENT_VERTEX_ARRAY_BIT) {
+        context->arrays.client = record->arrays;
+        ResolveArrayObjects(context);
+    }
+    MarkDirty(context, DIRTY_GENERIC | DIRTY_ARRAYS);
+}
+
+// ---- Copies between contexts ---------------------------------------------------------------------------------------
+// What is derived of the state needs the context to be current: a copy waits on its destination until then.
+
+bool CopyContextState(GLContext* destination, GLContext* source, uint32_t mask) {
+    if (!source->device.procsReady) {
+        return false;  // a context that was never current has no state yet
+    }
+    AttribStackRecord*& copied = destination->stacks.copied;
+    if (!copied) {
+        copied = static_cast<AttribStackRecord*>(
+            destination->allocator.allocateArray(destination, 1, sizeof(AttribStackRecord)));
+        if (!copied) {
+            return false;
+        }
+    }
+    SaveGroups(source, copied, mask);
+    if (const AttribStackRecord* waiting = source->stacks.copied) {  // the source has not taken up its own copy yet
+        const uint32_t newer = mask & waiting->mask;
+        CopyGroups(copied->state, waiting->state, newer);
+        copied->edgeFlagBit = newer & GL_CURRENT_BIT ? waiting->edgeFlagBit : copied->edgeFlagBit;
+        if (newer & GL_TEXTURE_BIT) {
+            copied->texturesSaved = waiting->texturesSaved;
+            memcpy(copied->textures, waiting->textures, sizeof copied->textures);
+        }
+    }
+    return true;
+}
+
+void ApplyCopiedState(GLContext* context) {
+    AttribStackRecord*& copied = context->stacks.copied;
+    if (copied) {
+        RestoreGroups(context, copied);
+        context->allocator.release(context, copied);
+        copied = nullptr;
+    }
+}
+
+// ---- End -----------------------------------------------------------------------------------------------------------
+
+template <class Record> static void FreeLevels(GLContext* context, Record** base, int depth) {
+    for (int i = 0; base && i < depth && base[i]; ++i) {
+        context->allocator.release(context, base[i]);
+        base[i] = nullptr;
+    }
+}
+
+void FreeAttribStacks(GLContext* context) {
+    AttribStacks& stacks = context->stacks;
+    FreeLevels(context, stacks.base, context->limits.attribStackDepth);
+    FreeLevels(context, stacks.clientBase, context->limits.clientAttribStackDepth);
+    if (stacks.copied) {
+        context->allocator.release(context, stacks.copied);
+        stacks.copied = nullptr;
+    }
+}

@@ -1,0 +1,47 @@
+// glClear: what can't wait goes through the engine in one packet, the rest through the buffer objects.
+#include "device/device.h"
+#include "glcore/glcore.h"
+#include "icd/entries.h"
+
+static void ClearColorBuffers(GLContext* context) {
+    BufferState& buffers = context->buffers;
+    const GLenum drawBuffer = context->state.colorBuffer.drawBuffer;
+    if (drawBuffer == GL_FRONT || drawBuffer == GL_FRONT_AND_BACK) {
+        buffers.front.clear(&buffers.front);
+    }
+    if ((drawBuffer == GL_BACK || drawBuffer == GL_FRONT_AND_BACK) && context->visual.doubleBuffer) {
+        buffers.back.clear(&buffers.back);
+    }
+}
+
+void APIENTRY ExecClear(GLbitfield mask) {
+    GLContext* context = GetContextOutsideBegin();
+    if (!context) {
+        return;
+    }
+    ValidatePending(context);
+    if (mask & ~GLbitfield(GL_COLOR_BUFFER_BIT | GL_DEPTH_BUFFER_BIT | GL_ACCUM_BUFFER_BIT | GL_STENCIL_BUFFER_BIT)) {
+        return SetGLError(GL_INVALID_VALUE);
+    }
+    PrepareHwClear(context);
+    if (context->renderMode != GL_RENDER) {
+        return;
+    }
+    mask = ClearPackedDepthStencil(context, mask);
+    if (mask & GL_COLOR_BUFFER_BIT) {
+        ClearColorBuffers(context);
+    }
+    BufferState& buffers = context->buffers;
+    if (mask & GL_ACCUM_BUFFER_BIT && context->visual.hasAccum) {
+        buffers.accum.clear(&buffers.accum);
+    }
+    if (mask & GL_DEPTH_BUFFER_BIT && context->visual.hasDepth) {
+        buffers.depth.clear(&buffers.depth);
+        if (Config.stereoMode == 1 && context->visual.stereoActive) {
+            buffers.stereoDepth.clear(&buffers.stereoDepth);
+        }
+    }
+    if (mask & GL_STENCIL_BUFFER_BIT && context->visual.hasStencil) {
+        buffers.stencil.clear(&buffers.stencil);
+    }
+}

@@ -1,0 +1,119 @@
+// Small commands: finish and flush, the choice of texture units, point parameters, glBitmap.
+#include "geometry/geometry.h"
+#include "glcore/glcore.h"
+#include "hwback/hwback.h"
+#include "icd/entries.h"
+#include "swrast/swrast.h"
+
+void APIENTRY ExecFinish(void) {
+    if (GLContext* context = GetContextOutsideBegin()) {
+        context->procs.finish(context);
+    }
+}
+
+void APIENTRY ExecFlush(void) {
+    if (GLContext* context = GetContextOutsideBegin()) {
+        context->procs.flush(context);
+    }
+}
+
+// ---- Texture units -------------------------------------------------------------------------------------------------
+
+static void SelectUnit(GLContext* context, uint32_t& activeUnit, GLenum texture) {
+    if (texture - GL_TEXTURE0 >= GLenum(context->limits.textureUnits)) {
+        return SetGLError(GL_INVALID_ENUM);
+    }
+    activeUnit = texture - GL_TEXTURE0;
+    MarkDirty(context, DIRTY_TEXTURE);
+}
+
+void APIENTRY ExecActiveTextureARB(GLenum texture) {
+    if (GLContext* context = GetContextOutsideBegin()) {
+        SelectUnit(context, context->state.texture.activeUnit, texture);
+    }
+}
+
+void APIENTRY ExecClientActiveTextureARB(GLenum texture) {
+    if (GLContext* context = GetContextOutsideBegin()) {
+        SelectUnit(context, context->arrays.client.clientActiveUnit, texture);
+    }
+}
+
+void APIENTRY ExecSelectTextureSGIS(GLenum texture) {
+    constexpr GLenum first = 0x835E;
+    GLContext* context = GetContextOutsideBegin();
+    if (!context) {
+        return;
+    }
+    const GLenum unit = texture - first;
+    if (unit >= MaxTextureUnits) {
+        SetGLError(GL_INVALID_ENUM);
+    } else if (unit >= GLenum(context->limits.textureUnits)) {
+        SetGLError(GL_INVALID_OPERATION);
+    } else {
+        SelectUnit(context, context->state.texture.activeUnit, GL_TEXTURE0 + unit);
+    }
+}
+
+void APIENTRY ExecSelectTextureCoordSetSGIS(GLenum texture) {
+    ExecSelectTextureSGIS(texture);
+}
+
+// ---- Point parameters ----------------------------------------------------------------------------------------------
+// Stored as given; a name that isn't one is ignored.
+
+void APIENTRY ExecPointParameterfvARB(GLenum pname, const GLfloat* params) {
+    GLContext* context = GetContextOutsideBegin();
+    if (!context) {
+        return;
+    }
+    PointState& point = context->state.point;
+    switch (pname) {
+        case GL_POINT_SIZE_MIN: point.sizeMin = params[0]; break;
+        case GL_POINT_SIZE_MAX: point.sizeMax = params[0]; break;
+        case GL_POINT_FADE_THRESHOLD_SIZE: point.fadeThreshold = params[0]; break;
+        case GL_POINT_DISTANCE_ATTENUATION: memcpy(point.attenuation, params, sizeof point.attenuation); break;
+        default: return;
+    }
+    MarkDirty(context, DIRTY_POINT);
+}
+
+void APIENTRY ExecPointParameterfARB(GLenum pname, GLfloat param) {
+    if (pname == GL_POINT_DISTANCE_ATTENUATION) {
+        GetContextOutsideBegin();  // for its error alone
+        return;
+    }
+    ExecPointParameterfvARB(pname, &param);
+}
+
+// ---- Bitmaps -------------------------------------------------------------------------------------------------------
+
+// The chip draws a bitmap as a texture, but only into a window and only when pixels are wanted.
+static bool DrawsBitmapsByChip(const GLContext* context) {
+    return context->applicationId != AppConformTest && context->renderMode == GL_RENDER && !context->visual.memoryDC;
+}
+
+void APIENTRY ExecBitmap(GLsizei width, GLsizei height, GLfloat xOrigin, GLfloat yOrigin, GLfloat xMove, GLfloat yMove,
+                         const GLubyte* bitmap) {
+    GLContext* context = GetContextOutsideBegin();
+    if (!context) {
+        return;
+    }
+    ValidatePending(context);
+    if (width < 0 || height < 0) {
+        return SetGLError(GL_INVALID_VALUE);
+    }
+    if (DrawsBitmapsByChip(context)) {
+        DrawBitmapAsTexture(context, width, height, xOrigin, yOrigin, xMove, yMove, bitmap);
+        MarkDirty(context, DIRTY_TEXTURE | DIRTY_POLYGON);
+        return;
+    }
+    context->procs.finishEngine(context);
+    if (!context->hw.swPathsActive) {
+        context->hw.swPathsActive = true;
+        PickTextureProcs(context);
+        PickFragmentStoreProcs(context);
+        PickBlendProcs(context);
+    }
+    context->pixel.procs.bitmap(context, width, height, xOrigin, yOrigin, xMove, yMove, bitmap);
+}

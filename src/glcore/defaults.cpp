@@ -1,0 +1,289 @@
+// The life of a context's generic state: what is allocated when it is created, the GL defaults of its first
+// make-current, and its end. A null pointer in the context is something that was never made.
+#include "glcore/defaults.h"
+
+#include <algorithm>
+
+#include "arrays/arrays.h"
+#include "dlist/dlist.h"
+#include "geometry/geometry.h"
+#include "pixel/pixel.h"
+#include "swrast/swrast.h"
+#include "texture/texture.h"
+#include "vprog/vprog.h"
+
+// Zeroed memory of the context; true when there was some.
+template <class T> static bool Allocate(GLContext* context, T*& pointer, size_t count) {
+    pointer = static_cast<T*>(context->allocator.allocateArray(context, count, sizeof(T)));
+    return pointer != nullptr;
+}
+
+template <class T> static void Release(GLContext* context, T*& pointer) {
+    if (pointer) {
+        context->allocator.release(context, const_cast<void*>(static_cast<const void*>(pointer)));
+        pointer = nullptr;
+    }
+}
+
+// ---- Creation ------------------------------------------------------------------------------------------------------
+
+// The procedures of a context that no chip draws for.
+static void InstallSoftwareProcs(GLContext* context) {
+    ContextProcs& procs = context->procs;
+    procs = {
+        .flush = Nop,
+        .finish = Nop,
+        .finishEngine = Nop,
+        .validate = Nop,
+        .pickBlend = PickBlendProcs,
+        .pickColorMaterial = PickColorMaterialProcs,
+        .pickTextures = PickTextureProcs,
+        .pickTexGen = PickTexGenProcs,
+        .pickFog = PickFogProcs,
+        .pickPoints = PickPointProcs,
+        .pickLines = PickLineProcs,
+        .pickTriangles = PickTriangleProcs,
+        .pickBitmap = PickBitmapProc,
+        .pickPixels = PickPixelProcs,
+        .pickShadeModel = PickShadeModelProcs,
+        .pickClipInterp = PickClipInterpProcs,
+        .pickDrawBuffer = PickDrawBufferProcs,
+        .pickFragmentStore = PickFragmentStoreProcs,
+        .pickSpans = PickSpanProcs,
+        .pickProject = PickProjectProcs,
+        .pickArrays = Nop,
+        .pickBatch = PickBatchProcs,
+        .pickDepth = [](GLContext* context) { PickDepthTestProc(context); },
+        .validateVertexState = ValidateVertexState,
+        .validateAndPick = ValidateAndPickProcs,
+        .applyScissor = Nop,
+        .applyViewport = Nop,
+    };
+    InstallRasterPosProcs(context, false);
+    context->geometry.procs.colorMaterial = Nop;
+    context->geometry.procs.pendingFinish = Nop;
+}
+
+bool InitGenericContextObjects(GLContext* context) {
+    const ImplementationLimits& limits = context->limits;
+    context->window.originXF = float(context->window.originX);
+    context->window.originYF = float(context->window.originY);
+    context->lifecycle.copyState = CopyContextState;
+    context->lifecycle.dispatchTable = [](GLContext* context) { return &context->activeDispatch; };
+    InstallSoftwareProcs(context);
+
+    SpanState& span = context->raster.span;
+    SelectState& select = context->geometry.select;
+    return Allocate(context, context->stacks.base, size_t(limits.attribStackDepth)) &&
+           Allocate(context, context->stacks.clientBase, size_t(limits.clientAttribStackDepth)) &&
+           Allocate(context, select.names, size_t(limits.nameStackDepth)) &&
+           Allocate(context, span.fragmentColors, MaxSpan) && Allocate(context, span.destinationColors, MaxSpan) &&
+           Allocate(context, span.maskWords, MaxSpan / 32) && InitTextureState(context) && InitProgramState(context) &&
+           InitListState(context);
+}
+
+// ---- Defaults of the state groups ----------------------------------------------------------------------------------
+
+static void SetColor(float color[4], float red, float green, float blue, float alpha) {
+    color[0] = red;
+    color[1] = green;
+    color[2] = blue;
+    color[3] = alpha;
+}
+
+static void InitCurrent(GLContext* context) {
+    CurrentAttribs& current = context->state.current;
+    SetColor(current.color, 1, 1, 1, 1);
+    SetColor(current.scaledColor, 1, 1, 1, 1);
+    current.index = 1;
+    current.packedColor = 0xFFFFFFFF;
+    current.normal[2] = 1;
+    for (float* coord : current.texCoord) {
+        coord[3] = 1;
+    }
+    context->geometry.edgeFlagBit = VertexEdge;
+    context->geometry.tnlEdgeMask = 0xFFFFFFFF;
+
+    Vertex& raster = context->state.rasterVertex;
+    const WindowTransform& window = context->window;
+    raster.window[0] = window.originXF;
+    raster.window[1] = (window.yInverted ? window.drawableHeight - window.epsilon : 0) + window.originYF;
+    raster.clip[3] = 1;
+    raster.texCoord[0][3] = 1;
+    raster.colors = &raster.frontColor;
+    SetColor(raster.frontColor, 1, 1, 1, 1);
+    context->state.rasterValid = true;
+}
+
+static void InitPrimitives(AttribState& state) {
+    state.point = {
+        .size = 1, .quantizedSize = 1, .integerSize = 1, .sizeMin = 1, .sizeMax = 64, .attenuation = {1, 0, 0}};
+    state.line = {.width = 1, .quantizedWidth = 1, .integerWidth = 1, .stipplePattern = 0xFFFF, .stippleRepeat = 1};
+    state.polygon = {.frontMode = GL_FILL,
+                     .backMode = GL_FILL,
+                     .requestedFrontMode = GL_FILL,
+                     .requestedBackMode = GL_FILL,
+                     .cullFace = GL_BACK,
+                     .frontFace = GL_CCW};
+    memset(&state.polygonStipple, 0xFF, sizeof state.polygonStipple);
+    state.hint = {GL_DONT_CARE, GL_DONT_CARE, GL_DONT_CARE, GL_DONT_CARE, GL_DONT_CARE, GL_DONT_CARE, GL_DONT_CARE};
+}
+
+static void InitLighting(LightingState& lighting) {
+    lighting.colorMaterialFace = GL_FRONT_AND_BACK;
+    lighting.colorMaterialMode = GL_AMBIENT_AND_DIFFUSE;
+    lighting.shadeModel = GL_SMOOTH;
+    lighting.model = {.ambient = {0.2f, 0.2f, 0.2f, 1}, .colorControl = GL_SINGLE_COLOR};
+    lighting.front = lighting.back = {.ambient = {0.2f, 0.2f, 0.2f, 1},
+                                      .diffuse = {0.8f, 0.8f, 0.8f, 1},
+                                      .specular = {0, 0, 0, 1},
+                                      .emission = {0, 0, 0, 1},
+                                      .specularIndex = 1,
+                                      .diffuseIndex = 1};
+    for (LightParams& light : lighting.lights) {
+        light = {.ambient = {0, 0, 0, 1},
+                 .diffuse = {0, 0, 0, 1},
+                 .specular = {0, 0, 0, 1},
+                 .position = {0, 0, 1, 0},
+                 .eyePosition = {0, 0, 1, 0},
+                 .spotDirection = {0, 0, -1, 1},
+                 .spotCutoff = 180,
+                 .constantAttenuation = 1};
+    }
+    SetColor(lighting.lights[0].diffuse, 1, 1, 1, 1);
+    SetColor(lighting.lights[0].specular, 1, 1, 1, 1);
+}
+
+static void InitFragments(GLContext* context) {
+    AttribState& state = context->state;
+    const Visual& visual = context->visual;
+    state.fog = {.mode = GL_EXP, .coordinateSource = GL_FRAGMENT_DEPTH, .density = 1, .end = 1, .linearScale = 1};
+    state.depth = {.func = GL_LESS, .requestedFunc = GL_LESS, .writeMask = GL_TRUE, .clear = 1};
+    const auto stencilMask = uint16_t((1u << visual.stencilBits) - 1);
+    state.stencil = {.func = GL_ALWAYS,
+                     .valueMask = stencilMask,
+                     .writeMask = stencilMask,
+                     .fail = GL_KEEP,
+                     .depthFail = GL_KEEP,
+                     .depthPass = GL_KEEP};
+    const GLenum drawBuffer = visual.doubleBuffer ? GL_BACK : GL_FRONT;
+    state.colorBuffer = {.alphaFunc = GL_ALWAYS,
+                         .blendSource = GL_ONE,
+                         .blendDestination = GL_ZERO,
+                         .requestedBlendSource = GL_ONE,
+                         .requestedBlendDestination = GL_ZERO,
+                         .blendEquation = GL_FUNC_ADD,
+                         .logicOp = GL_COPY,
+                         .indexMask = uint32_t(context->buffers.front.redMax),
+                         .colorMask = {GL_TRUE, GL_TRUE, GL_TRUE, GL_TRUE},
+                         .drawBuffer = drawBuffer,
+                         .requestedDrawBuffer = drawBuffer};
+    state.enable.bits = state.enable.appBits = EnableDither;
+}
+
+// ---- Derived constants ---------------------------------------------------------------------------------------------
+
+// The spacing of floats at the window origin.
+static float FloatStepAt(float origin) {
+    float step = 1;
+    for (float next = step / 2; origin + next != origin; next /= 2) {
+        step = next;
+    }
+    return step;
+}
+
+static void InitScales(GLContext* context) {
+    ColorScales& scales = context->colorScales;
+    const SwColorBuffer& front = context->buffers.front;
+    for (int i = 0; i < 4; ++i) {
+        scales.inverse[i] = 1 / scales.scale[i];
+        scales.toBuffer[i] = front.max[i] / scales.scale[i];
+    }
+    scales.inverseDepthScale = 1 / scales.depthScale;
+    scales.depthToBuffer = float(context->buffers.depth.zMax) / scales.depthScale;
+    context->window.epsilon = FloatStepAt(context->window.originXF);
+    context->raster.alphaTableSize = 256;
+    context->raster.alphaToIndex = 255 / front.max[3];
+}
+
+// The clipper makes its vertices here.
+static bool InitClipPool(GLContext* context) {
+    constexpr int count = 2 * (MaxClipPlanes + 6);
+    Vertex*& pool = context->geometry.clipPool;
+    if (!pool && !Allocate(context, pool, count)) {
+        return false;
+    }
+    for (int i = 0; i < count; ++i) {
+        pool[i].flags = 3u << VertexSizeShift;
+        pool[i].colors = &pool[i].frontColor;
+    }
+    return true;
+}
+
+bool InitGenericContext(GLContext* context) {
+    if (!context->strings.extensions && !InitStrings(context)) {
+        return false;
+    }
+    InitScales(context);
+    context->renderMode = GL_RENDER;
+    context->validation = {NeedsValidation, DIRTY_ALL, DIRTY_ALL_TABLES, 0};
+    context->stacks.top = context->stacks.base;
+    context->stacks.clientTop = context->stacks.clientBase;
+    context->geometry.select.nameTop = context->geometry.select.names;
+    context->geometry.feedback.type = GL_2D;
+    context->cullVertex = {.eyePosition = {0, 0, 1, 0}, .objectPosition = {0, 0, 1, 0}};
+
+    InitCurrent(context);
+    InitPrimitives(context->state);
+    InitLighting(context->state.lighting);
+    InitFragments(context);
+    PolygonStippleChanged(context);
+    if (!context->matrices.modelView.base && !AllocMatrixStacks(context)) {
+        return false;
+    }
+    SetDepthRange(context, 0, 1);
+    return InitClipPool(context) && InitEvaluatorState(context) && InitTextureUnits(context) &&
+           InitPixelState(context) && InitLightingState(context) && InitVertexArrayState(context) &&
+           InitBatchPath(context);
+}
+
+void ScaleStoredColors(GLContext* context) {
+    AttribState& state = context->state;
+    auto scale = [context](float color[4]) { ScaleColor(context, color, color); };
+    if (context->visual.rgba) {
+        scale(state.rasterVertex.frontColor);
+        scale(state.current.scaledColor);
+    }
+    scale(state.lighting.model.ambient);
+    for (LightParams& light : state.lighting.lights) {
+        scale(light.ambient);
+        scale(light.diffuse);
+        scale(light.specular);
+    }
+    scale(state.lighting.front.emission);
+    scale(state.lighting.back.emission);
+}
+
+// ---- End -----------------------------------------------------------------------------------------------------------
+
+void FreeContextData(GLContext* context) {
+    FreeAttribStacks(context);
+    Release(context, context->stacks.base);
+    Release(context, context->stacks.clientBase);
+    Release(context, context->geometry.select.names);
+    SpanState& span = context->raster.span;
+    Release(context, span.fragmentColors);
+    Release(context, span.destinationColors);
+    Release(context, span.maskWords);
+    Release(context, context->buffers.front.alphaTestTable);
+    Release(context, context->strings.extensions);
+    Release(context, context->geometry.clipPool);
+    FreeMatrixStacks(context);
+    FreeLightingState(context);
+    FreeEvaluatorState(context);
+    FreePixelState(context);
+    FreeVertexArrayState(context);
+    FreeTextureState(context);
+    FreeListState(context);
+    FreeProgramState(context);
+}

@@ -1,0 +1,9 @@
+// What the initialisation of a context is made of.
+#pragma once
+
+#include "glcore/matrix.h"
+
+// The generic strings and the list of extensions; false when memory ran out.
+bool InitStrings(GLContext* context);
+
+void FreeAttribStacks(GLContext* context);

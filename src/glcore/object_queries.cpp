@@ -1,0 +1,353 @@
+// Queries that read one object: texture units and objects, lights, materials, evaluator maps, pixel maps, patterns.
+#include "glcore/query_result.h"
+#include "icd/entries.h"
+#include "pixel/pixel.h"
+#include "texture/texture.h"
+
+// Fills a result by the context's state, and writes it. `gather` answers nothing for a name that isn't one.
+template <class T, class Gather> static void Query(T* params, Gather gather) {
+    if (GLContext* context = GetContextOutsideBegin()) {
+        QueryResult result;
+        gather(context, result);
+        result.Write(params);
+    }
+}
+
+static const TextureUnitState& ActiveUnit(const GLContext* context) {
+    return context->state.texture.units[context->state.texture.activeUnit];
+}
+
+// ---- Texture units -------------------------------------------------------------------------------------------------
+
+static void GetTexEnv(const GLContext* context, GLenum target, GLenum pname, QueryResult& result) {
+    const TextureUnitState& unit = ActiveUnit(context);
+    if (target == GL_TEXTURE_ENV && pname == GL_TEXTURE_ENV_MODE) {
+        result.Int(unit.env.mode);
+    } else if (target == GL_TEXTURE_ENV && pname == GL_TEXTURE_ENV_COLOR) {
+        float color[4];  // kept in the range of the buffer's channels
+        for (int i = 0; i < 4; ++i) {
+            color[i] = unit.env.color[i] * context->buffers.front.inverseMax[i];
+        }
+        result.Color(color);
+    } else if (target == GL_TEXTURE_FILTER_CONTROL && pname == GL_TEXTURE_LOD_BIAS) {
+        result.Truncated(unit.lodBias);
+    }
+}
+
+static void GetTexGen(const GLContext* context, GLenum coord, GLenum pname, QueryResult& result) {
+    if (coord < GL_S || coord > GL_Q) {
+        return;
+    }
+    const TexGenState& texGen = ActiveUnit(context).texGen[coord - GL_S];
+    if (pname == GL_TEXTURE_GEN_MODE) {
+        result.Int(texGen.mode);
+    } else if (pname == GL_OBJECT_PLANE) {
+        result.Floats(texGen.objectPlane, 4);
+    } else if (pname == GL_EYE_PLANE) {
+        result.Floats(texGen.eyePlane, 4);
+    }
+}
+
+// ---- Texture objects -----------------------------------------------------------------------------------------------
+
+static void GetTexParameter(GLContext* context, GLenum target, GLenum pname, QueryResult& result) {
+    const TextureObject* object = GetBoundTexture(context, target);
+    if (!object || IsProxyTarget(target)) {
+        return;
+    }
+    const TextureParams& params = object->params;
+    switch (pname) {
+        case GL_TEXTURE_WRAP_S: result.Int(params.wrapS); break;
+        case GL_TEXTURE_WRAP_T: result.Int(params.wrapT); break;
+        case GL_TEXTURE_WRAP_R: result.Int(params.wrapR); break;
+        case GL_TEXTURE_MIN_FILTER: result.Int(params.minFilter); break;
+        case GL_TEXTURE_MAG_FILTER: result.Int(params.magFilter); break;
+        case GL_TEXTURE_BORDER_COLOR: result.Color(params.borderColor); break;
+        case GL_TEXTURE_PRIORITY: result.Color(&params.priority, 1); break;
+        case GL_TEXTURE_RESIDENT: result.Bool(object->resident); break;
+        case GL_TEXTURE_MIN_LOD: result.Truncated(params.minLod); break;
+        case GL_TEXTURE_MAX_LOD: result.Truncated(params.maxLod); break;
+        case GL_TEXTURE_LOD_BIAS: result.Truncated(params.lodBias); break;
+        case GL_TEXTURE_BASE_LEVEL: result.Int(params.baseLevel); break;
+        case GL_TEXTURE_MAX_LEVEL: result.Int(params.maxLevel); break;
+        case GL_GENERATE_MIPMAP: result.Bool(params.generateMipmap); break;
+        case GL_TEXTURE_COMPARE_SGIX: result.Bool(params.compareMode); break;
+        case GL_DEPTH_TEXTURE_MODE: result.Int(params.depthTextureMode); break;
+        case GL_TEXTURE_COMPARE_MODE: result.Int(params.compareMode); break;
+    }
+}
+
+static bool IsCompressed(const TextureLevel& level) {
+    return level.baseFormat == GL_COMPRESSED_RGB || level.baseFormat == GL_COMPRESSED_RGBA;
+}
+
+static void GetLevelParameter(const TextureObject* object, const TextureLevel& level, GLenum pname,
+                              QueryResult& result) {
+    const bool compressed = IsCompressed(level);
+    const int border = 2 * level.border;
+    const int width = compressed ? level.innerWidth + border : level.width;
+    const int height = compressed ? level.innerHeight + border : level.height;
+    static constexpr GLenum Sizes[] = {GL_TEXTURE_RED_SIZE,      GL_TEXTURE_GREEN_SIZE,     GL_TEXTURE_BLUE_SIZE,
+                                       GL_TEXTURE_ALPHA_SIZE,    GL_TEXTURE_LUMINANCE_SIZE, GL_TEXTURE_INTENSITY_SIZE,
+                                       GL_TEXTURE_DEPTH_SIZE_ARB};
+    switch (pname) {
+        // An axis that the texture doesn't have reads 1, whatever the border.
+        case GL_TEXTURE_WIDTH: result.Int(width); return;
+        case GL_TEXTURE_HEIGHT: result.Int(object->dimension < 2 ? height - border : height); return;
+        case GL_TEXTURE_DEPTH: result.Int(object->dimension == 3 ? level.depth : level.depth - border); return;
+        case GL_TEXTURE_INTERNAL_FORMAT: result.Int(level.requestedFormat); return;
+        case GL_TEXTURE_BORDER: result.Int(level.border); return;
+        case GL_TEXTURE_COMPRESSED: result.Bool(compressed); return;
+        case GL_TEXTURE_COMPRESSED_IMAGE_SIZE:
+            if (!compressed) {
+                SetGLError(GL_INVALID_OPERATION);
+            }
+            result.Int(compressed ? level.imageSize : 0);
+            return;
+    }
+    const GLenum* size = std::find(std::begin(Sizes), std::end(Sizes), pname);
+    if (size != std::end(Sizes)) {
+        result.Int(level.componentBits[size - Sizes]);
+    }
+}
+
+template <class T> static void QueryTexLevel(GLenum target, GLint level, GLenum pname, T* params) {
+    GLContext* context = GetContextOutsideBegin();
+    if (!context) {
+        return;
+    }
+    const TextureObject* object = GetBoundTexture(context, target);
+    if (!object) {
+        return SetGLError(GL_INVALID_ENUM);
+    }
+    if (level < 0 || level >= context->limits.textureLevels) {
+        return SetGLError(GL_INVALID_VALUE);
+    }
+    QueryResult result;
+    GetLevelParameter(object, *object->faceLevels[TextureFaceOf(target)][level], pname, result);
+    result.Write(params);
+}
+
+// The formats that a packed type has room for.
+static bool FormatFitsType(GLenum format, GLenum type) {
+    switch (type) {
+        case GL_UNSIGNED_BYTE_3_3_2: return format == GL_RGB || format == GL_BGR;
+        case GL_UNSIGNED_SHORT_4_4_4_4:
+        case GL_UNSIGNED_SHORT_5_5_5_1:
+        case GL_UNSIGNED_INT_8_8_8_8:
+        case GL_UNSIGNED_INT_10_10_10_2: return format == GL_RGBA || format == GL_BGRA || format == GL_ABGR_EXT;
+        default: return true;
+    }
+}
+
+void APIENTRY ExecGetTexImage(GLenum target, GLint level, GLenum format, GLenum type, GLvoid* pixels) {
+    GLContext* context = GetContextOutsideBegin();
+    if (!context) {
+        return;
+    }
+    TextureObject* object = GetBoundTexture(context, target);
+    if (!object || IsProxyTarget(target)) {
+        return SetGLError(GL_INVALID_ENUM);
+    }
+    if (level < 0 || level >= context->limits.textureLevels) {
+        return SetGLError(GL_INVALID_VALUE);
+    }
+    const bool formatKnown = (format >= GL_DEPTH_COMPONENT && format <= GL_LUMINANCE_ALPHA) || format == GL_ABGR_EXT ||
+                             format == GL_BGR || format == GL_BGRA;
+    const bool typeKnown =
+        (type >= GL_BYTE && type <= GL_FLOAT) || (type >= GL_UNSIGNED_BYTE_3_3_2 && type <= GL_UNSIGNED_INT_10_10_10_2);
+    if (!formatKnown || !typeKnown) {
+        return SetGLError(GL_INVALID_ENUM);
+    }
+    if (!FormatFitsType(format, type)) {
+        return SetGLError(GL_INVALID_OPERATION);
+    }
+    const TextureLevel& source = *object->faceLevels[TextureFaceOf(target)][level];
+    if (source.data) {
+        ReadTextureLevel(context, object, source, format, type, pixels);
+    }
+}
+
+// ---- Patterns and planes -------------------------------------------------------------------------------------------
+
+void APIENTRY ExecGetPolygonStipple(GLubyte* mask) {
+    if (GLContext* context = GetContextOutsideBegin()) {
+        PackStipple(context, context->state.polygonStipple, mask);
+    }
+}
+
+void APIENTRY ExecGetClipPlane(GLenum plane, GLdouble* equation) {
+    Query(equation, [plane](const GLContext* context, QueryResult& result) {
+        const GLenum index = plane - GL_CLIP_PLANE0;
+        if (index < GLenum(context->limits.clipPlanes)) {
+            result.Floats(context->state.transform.clipPlanes[index], 4);
+        }
+    });
+}
+
+// ---- Lights and materials ------------------------------------------------------------------------------------------
+
+static void GetLight(const GLContext* context, GLenum name, GLenum pname, QueryResult& result) {
+    const GLenum index = name - GL_LIGHT0;
+    if (index >= GLenum(context->limits.lights)) {
+        return;
+    }
+    const LightParams& light = context->state.lighting.lights[index];
+    switch (pname) {
+        case GL_AMBIENT: result.UnscaledColor(context, light.ambient); break;
+        case GL_DIFFUSE: result.UnscaledColor(context, light.diffuse); break;
+        case GL_SPECULAR: result.UnscaledColor(context, light.specular); break;
+        case GL_POSITION: result.Floats(light.eyePosition, 4); break;
+        case GL_SPOT_DIRECTION: result.Floats(light.spotDirection, 3); break;
+        case GL_SPOT_EXPONENT: result.Float(light.spotExponent); break;
+        case GL_SPOT_CUTOFF: result.Float(light.spotCutoff); break;
+        case GL_CONSTANT_ATTENUATION: result.Float(light.constantAttenuation); break;
+        case GL_LINEAR_ATTENUATION: result.Float(light.linearAttenuation); break;
+        case GL_QUADRATIC_ATTENUATION: result.Float(light.quadraticAttenuation); break;
+    }
+}
+
+static void GetMaterial(const GLContext* context, GLenum face, GLenum pname, QueryResult& result) {
+    if (face != GL_FRONT && face != GL_BACK) {
+        return;
+    }
+    const LightingState& lighting = context->state.lighting;
+    const MaterialParams& material = face == GL_FRONT ? lighting.front : lighting.back;
+    switch (pname) {
+        case GL_AMBIENT: result.Color(material.ambient); break;
+        case GL_DIFFUSE: result.Color(material.diffuse); break;
+        case GL_SPECULAR: result.Color(material.specular); break;
+        case GL_EMISSION: result.UnscaledColor(context, material.emission); break;
+        case GL_SHININESS: result.Float(material.shininess); break;
+        case GL_COLOR_INDEXES: {
+            const float indexes[3] = {material.ambientIndex, material.diffuseIndex, material.specularIndex};
+            result.Floats(indexes, 3);
+            break;
+        }
+    }
+}
+
+#define OBJECT_QUERIES(suffix, T)                                                                               \
+    void APIENTRY ExecGetTexEnv##suffix##v(GLenum target, GLenum pname, T* params) {                            \
+        Query(params, [=](GLContext* context, QueryResult& r) { GetTexEnv(context, target, pname, r); });       \
+    }                                                                                                           \
+    void APIENTRY ExecGetTexParameter##suffix##v(GLenum target, GLenum pname, T* params) {                      \
+        Query(params, [=](GLContext* context, QueryResult& r) { GetTexParameter(context, target, pname, r); }); \
+    }                                                                                                           \
+    void APIENTRY ExecGetTexLevelParameter##suffix##v(GLenum target, GLint level, GLenum pname, T* params) {    \
+        QueryTexLevel(target, level, pname, params);                                                            \
+    }                                                                                                           \
+    void APIENTRY ExecGetLight##suffix##v(GLenum light, GLenum pname, T* params) {                              \
+        Query(params, [=](GLContext* context, QueryResult& r) { GetLight(context, light, pname, r); });         \
+    }                                                                                                           \
+    void APIENTRY ExecGetMaterial##suffix##v(GLenum face, GLenum pname, T* params) {                            \
+        Query(params, [=](GLContext* context, QueryResult& r) { GetMaterial(context, face, pname, r); });       \
+    }
+OBJECT_QUERIES(f, GLfloat)
+OBJECT_QUERIES(i, GLint)
+
+#define TEX_GEN_QUERY(suffix, T)                                                                         \
+    void APIENTRY ExecGetTexGen##suffix##v(GLenum coord, GLenum pname, T* params) {                      \
+        Query(params, [=](GLContext* context, QueryResult& r) { GetTexGen(context, coord, pname, r); }); \
+    }
+TEX_GEN_QUERY(f, GLfloat)
+TEX_GEN_QUERY(i, GLint)
+TEX_GEN_QUERY(d, GLdouble)
+
+// ---- Evaluator maps ------------------------------------------------------------------------------------------------
+
+template <class T> static void WriteFloats(const float* values, int count, T* out) {
+    std::transform(values, values + count, out, [](float value) {
+        if constexpr (std::is_integral_v<T>) {
+            return Round<T>(value);
+        } else {
+            return T(value);
+        }
+    });
+}
+
+template <class T> static void GetMap(GLenum target, GLenum query, T* out) {
+    GLContext* context = GetContextOutsideBegin();
+    if (!context) {
+        return;
+    }
+    const GeometryState& geometry = context->geometry;
+    const bool oneDimensional = target - GL_MAP1_COLOR_4 < GLenum(EvalMapCount);
+    if (!oneDimensional && target - GL_MAP2_COLOR_4 >= GLenum(EvalMapCount)) {
+        return SetGLError(GL_INVALID_ENUM);
+    }
+    EvalMap2 map;  // a one-dimensional map is one with a single row
+    if (oneDimensional) {
+        const EvalMap1& map1 = geometry.maps1[target - GL_MAP1_COLOR_4];
+        map = {map1.components, map1.order, 1, map1.u1, map1.u2, 0, 0, map1.points};
+    } else {
+        map = geometry.maps2[target - GL_MAP2_COLOR_4];
+    }
+    const int axes = oneDimensional ? 1 : 2;
+    switch (query) {
+        case GL_COEFF:
+            if (map.points) {
+                WriteFloats(map.points, map.components * map.uOrder * map.vOrder, out);
+            }
+            break;
+        case GL_ORDER: {
+            const float orders[2] = {float(map.uOrder), float(map.vOrder)};
+            WriteFloats(orders, axes, out);
+            break;
+        }
+        case GL_DOMAIN: {
+            const float domain[4] = {map.u1, map.u2, map.v1, map.v2};
+            WriteFloats(domain, 2 * axes, out);
+            break;
+        }
+        default: SetGLError(GL_INVALID_ENUM);
+    }
+}
+
+void APIENTRY ExecGetMapfv(GLenum target, GLenum query, GLfloat* v) {
+    GetMap(target, query, v);
+}
+void APIENTRY ExecGetMapdv(GLenum target, GLenum query, GLdouble* v) {
+    GetMap(target, query, v);
+}
+void APIENTRY ExecGetMapiv(GLenum target, GLenum query, GLint* v) {
+    GetMap(target, query, v);
+}
+
+// ---- Pixel maps ----------------------------------------------------------------------------------------------------
+
+// Colours from 0 to 1 fill the range of an unsigned type.
+template <class T> static T MapValue(float value) {
+    if constexpr (std::is_integral_v<T>) {
+        const double unit = value < 0 ? 0 : value > 1 ? 1 : value;
+        return Round<T>(unit * std::numeric_limits<T>::max());
+    } else {
+        return value;
+    }
+}
+
+template <class T> static void GetPixelMap(GLenum name, T* values) {
+    GLContext* context = GetContextOutsideBegin();
+    if (!context) {
+        return;
+    }
+    const GLenum index = name - GL_PIXEL_MAP_I_TO_I;
+    if (index >= GLenum(PixelMapCount)) {
+        return SetGLError(GL_INVALID_ENUM);
+    }
+    const PixelMapRecord& map = context->pixel.maps[index];
+    const bool holdsIndexes = name == GL_PIXEL_MAP_I_TO_I || name == GL_PIXEL_MAP_S_TO_S;
+    for (int i = 0; i < map.size; ++i) {
+        values[i] = holdsIndexes ? T(map.indexes[i]) : MapValue<T>(map.values[i]);
+    }
+}
+
+void APIENTRY ExecGetPixelMapfv(GLenum map, GLfloat* values) {
+    GetPixelMap(map, values);
+}
+void APIENTRY ExecGetPixelMapuiv(GLenum map, GLuint* values) {
+    GetPixelMap(map, values);
+}
+void APIENTRY ExecGetPixelMapusv(GLenum map, GLushort* values) {
+    GetPixelMap(map, values);
+}

@@ -1,0 +1,262 @@
+// The pickers of vertex and primitive procedures: each reads the validated state and stores what drawing will call.
+#include <algorithm>
+
+#include "geometry/geometry.h"
+#include "glcore/glcore.h"
+#include "hwback/hwback.h"
+#include "swrast/swrast.h"
+#include "texture/texture.h"
+
+static bool HasMode(const GLContext* context, uint32_t modes) {
+    return (context->validation.rasterModes & modes) != 0;
+}
+
+// Puts the real procedure behind the one that completes the choice at its first call.
+template <class Proc> static void InstallLazily(PrimitiveSlot<Proc>& slot, Proc real, Proc lazy) {
+    slot = {.proc = lazy, .real = real, .lazy = lazy};
+}
+
+// ---- Vertices ------------------------------------------------------------------------------------------------------
+
+void PickProjectProcs(GLContext* context) {
+    GeometryProcs& procs = context->geometry.procs;
+    const EnableState& enable = context->state.enable;
+    if (enable.clipPlanes) {
+        procs.project[0] = ProjectVertex2UserClip;
+        procs.project[1] = ProjectVertex3UserClip;
+        procs.project[2] = ProjectVertex4UserClip;
+    } else {
+        const Matrix& combined = context->matrices.modelView.top->combined;
+        // Two coordinates under a matrix without perspective can't leave the depth range: w is 1, z a constant.
+        const bool exact2D = combined.type >= MATRIX_2D && combined.m[14] >= -1 && combined.m[14] <= 1 &&
+                             !(enable.bits & EnableVertexProgram);
+        std::fill_n(procs.project, 3, ProjectVertex);
+        if (exact2D) {
+            procs.project[0] = ProjectVertexNoDivide;
+        }
+    }
+    std::fill_n(procs.finish, 4, FinishProc(Nop));
+    if (context->geometry.needs.front) {
+        procs.finish[1] = FinishVertex2;
+        procs.finish[2] = FinishVertex3;
+        procs.finish[3] = FinishVertex4;
+    }
+    context->procs.pickBatch(context);
+}
+
+void PickShadeModelProcs(GLContext* context) {
+    GeometryProcs& procs = context->geometry.procs;
+    procs.clipLine = context->state.lighting.shadeModel == GL_FLAT ? ClipTestLineFlat : ClipTestLineSmooth;
+    procs.clipTriangle = ClipTriangle;
+}
+
+void PickFogProcs(GLContext* context) {
+    const bool on = context->state.enable.bits & EnableFog;
+    context->geometry.procs.fogFactor = !on                                    ? nullptr
+                                        : context->state.fog.mode == GL_LINEAR ? ComputeFogFactorLinear
+                                                                               : ComputeFogFactor;
+    context->raster.procs.applyFog = on ? ApplyFog : nullptr;
+    context->raster.procs.blendFog = on ? BlendFogColorRGBA : nullptr;
+}
+
+static TexGenProc FindTexGenProc(const GLContext* context, int unit) {
+    const uint32_t coords =
+        context->state.enable.texUnits[unit] & (EnableTexGenS | EnableTexGenT | EnableTexGenR | EnableTexGenQ);
+    if (!coords) {
+        return TexCoordCopy;
+    }
+    const TexGenState* texGen = context->state.texture.units[unit].texGen;
+    if (coords == (EnableTexGenS | EnableTexGenT) && texGen[0].mode == texGen[1].mode) {
+        switch (texGen[0].mode) {
+            case GL_EYE_LINEAR: return TexGenEyeLinearST;
+            case GL_OBJECT_LINEAR: return TexGenObjectLinearST;
+            case GL_SPHERE_MAP: return TexGenSphereMapST;
+        }
+    }
+    return TexGenGeneral;
+}
+
+void PickTexGenProcs(GLContext* context) {
+    GeometryProcs& procs = context->geometry.procs;
+    bool anyWork = false;
+    for (int unit = 0; unit < context->textures.activeCount; ++unit) {
+        procs.texGen[unit] = procs.texGenBase[unit] = FindTexGenProc(context, unit);
+        if (procs.texGen[unit] == TexCoordCopy && context->matrices.texture[unit].top->matrix.type == MATRIX_IDENTITY) {
+            procs.texGen[unit] = Nop;
+        } else {
+            anyWork = true;
+        }
+    }
+    procs.texCoords = TexCoordAllUnits;
+
+    NeedMasks& needs = context->geometry.needs;
+    const bool hadNeeds = needs.front != 0;
+    for (uint32_t* mask : {&needs.base, &needs.front, &needs.back}) {
+        *mask = (*mask & ~uint32_t(VertexTexCoords)) | (anyWork ? uint32_t(VertexTexCoords) : 0);
+    }
+    if ((needs.front != 0) != hadNeeds) {
+        context->procs.pickProject(context);  // vertices are finished only when they need anything
+    }
+}
+
+// ---- Points --------------------------------------------------------------------------------------------------------
+
+static PointProc FindPointProc(const GLContext* context) {
+    if (context->renderMode == GL_FEEDBACK) {
+        return FeedbackPoint;
+    }
+    if (context->renderMode == GL_SELECT) {
+        return SelectPoint;
+    }
+    if (context->state.enable.bits & EnablePointSmooth) {
+        return context->visual.colorIndex ? SwRenderPointAntialiasedIndex : SwRenderPointAntialiasedRGBA;
+    }
+    const bool fog = HasMode(context, RMF_FRAGMENT_FOG);
+    if (HasMode(context, RMF_TEXTURE)) {
+        return fog ? SwRenderPointTexFog : SwRenderPointTex;
+    }
+    return fog ? SwRenderPointFog : SwRenderPointPlain;
+}
+
+void PickPointProcs(GLContext* context) {
+    RasterProcs& raster = context->raster.procs;
+    raster.trianglePoints = SwRenderTrianglePoints;
+    raster.pointRaster = context->state.point.integerSize == 1 ? DrawPointPixel : DrawPointSquare;
+    InstallLazily<PointProc>(context->geometry.procs.point, FindPointProc(context), LazyRenderPoint);
+}
+
+// ---- Triangles -----------------------------------------------------------------------------------------------------
+
+// Faces are 0 front and 1 back; 2 stands for no face.
+static void DeriveFacing(GLContext* context) {
+    const PolygonState& polygon = context->state.polygon;
+    RasterState& raster = context->raster;
+    raster.culledFace = !HasMode(context, RMF_CULL) ? 2 : polygon.cullFace == GL_FRONT ? 0 : 1;
+    // A counter-clockwise triangle has a positive area, unless the rows run from the top.
+    const bool positiveIsFront = (polygon.frontFace == GL_CCW) != context->window.yInverted;
+    raster.facingOfSign[0] = positiveIsFront;
+    raster.facingOfSign[1] = !positiveIsFront;
+    raster.facePolygonMode[0] = polygon.frontMode & 0xF;
+    raster.facePolygonMode[1] = polygon.backMode & 0xF;
+}
+
+static TriangleProc FindTriangleProc(const GLContext* context) {
+    const PolygonState& polygon = context->state.polygon;
+    if (HasMode(context, RMF_CULL) && polygon.cullFace == GL_FRONT_AND_BACK) {
+        return DiscardTriangle;
+    }
+    if (context->renderMode == GL_FEEDBACK) {
+        return FeedbackTriangle;
+    }
+    if (context->renderMode == GL_SELECT) {
+        return SelectTriangle;
+    }
+    if (polygon.frontMode != GL_FILL || polygon.backMode != GL_FILL) {
+        return SwRenderTriangleAnyMode;
+    }
+    return HasMode(context, RMF_SMOOTH) ? SwRenderTriangleSmooth : SwRenderTriangleFlat;
+}
+
+void PickTriangleProcs(GLContext* context) {
+    DeriveFacing(context);
+    RasterProcs& raster = context->raster.procs;
+    raster.fillUnfogged = context->state.enable.bits & EnablePolygonSmooth ? SwFillTriangleAntialiased : SwFillTriangle;
+    const bool flatFog = HasMode(context, RMF_VERTEX_FOG) && !HasMode(context, RMF_SMOOTH);
+    raster.fill = flatFog ? SwFillTriangleVertexFog : raster.fillUnfogged;
+    InstallLazily<TriangleProc>(context->geometry.procs.triangle, FindTriangleProc(context), LazyRenderTriangle);
+}
+
+// ---- Textures ------------------------------------------------------------------------------------------------------
+
+// The highest target that a unit has enabled, as an index of its bindings.
+static int EnabledTarget(uint32_t unitEnables) {
+    static_assert(EnableTextureCubeMap == 8);
+    return FloorLog2(unitEnables & 0xF);
+}
+
+void PickUnitTextures(GLContext* context) {
+    static constexpr uint32_t KindOfTarget[TextureTargetCount] = {1, 1, 2, 4};
+    TextureObjects& textures = context->textures;
+    const uint8_t formerMask = textures.activeMask;
+    textures.activeCount = 0;
+    textures.activeMask = 0;
+    textures.kinds = 0;
+    std::fill_n(textures.current, MaxTextureUnits, nullptr);
+    for (int unit = 0; unit < context->limits.textureUnits; ++unit) {
+        const uint32_t enables = context->state.enable.texUnits[unit];
+        if (!(enables & 0xF)) {
+            break;
+        }
+        const int target = EnabledTarget(enables);
+        TextureObject* object = textures.bindings[unit][target];
+        if (!object || !IsTextureComplete(context, object)) {
+            break;
+        }
+        textures.current[unit] = object;
+        textures.kinds |= KindOfTarget[target] << (unit * 4);
+        textures.activeMask |= uint8_t(1 << unit);
+        textures.activeCount = unit + 1;
+    }
+    textures.unitsUnchanged = textures.activeMask == formerMask;
+}
+
+static bool IsMipmapFilter(GLenum filter) {
+    return filter != GL_NEAREST && filter != GL_LINEAR;
+}
+
+static TextureFilter FindTextureFilter(GLenum filter) {
+    switch (filter) {
+        case GL_LINEAR: return FilterLinear;
+        case GL_NEAREST_MIPMAP_NEAREST: return FilterNearestMipmapNearest;
+        case GL_LINEAR_MIPMAP_NEAREST: return FilterLinearMipmapNearest;
+        case GL_NEAREST_MIPMAP_LINEAR: return FilterNearestMipmapLinear;
+        case GL_LINEAR_MIPMAP_LINEAR: return FilterLinearMipmapLinear;
+        default: return FilterNearest;
+    }
+}
+
+static void PickSamplers(TextureObject* object) {
+    static constexpr LevelSampler Nearest[] = {SampleNearest1D, SampleNearest2D, SampleNearest3D};
+    static constexpr LevelSampler Linear[] = {SampleLinear1D, SampleLinear2D, SampleLinear3D};
+    const TextureParams& params = object->params;
+    const int axes = object->dimension == 6 ? 2 : object->dimension;  // a cube map's faces are flat
+    object->nearest = Nearest[axes - 1];
+    object->linear = Linear[axes - 1];
+    object->minFilter = FindTextureFilter(params.minFilter);
+    object->magFilter = FindTextureFilter(params.magFilter);
+    object->sample = IsMipmapFilter(params.minFilter)       ? SampleTextureMipmap
+                     : params.minFilter == params.magFilter ? SampleTextureOneFilter
+                                                            : SampleTextureMinMag;
+}
+
+void PickTextureProcs(GLContext* context) {
+    RasterProcs& raster = context->raster.procs;
+    bool needsLod = false;
+    for (int unit = 0; unit < context->textures.activeCount; ++unit) {
+        TextureObject* object = context->textures.current[unit];
+        raster.unitSample[unit] = nullptr;
+        if (!object) {
+            continue;
+        }
+        const TextureParams& params = object->params;
+        PickSamplers(object);
+        const bool nearestLevel =
+            params.minFilter == GL_NEAREST_MIPMAP_NEAREST || params.minFilter == GL_NEAREST_MIPMAP_LINEAR;
+        object->lodCrossover = params.magFilter == GL_LINEAR && nearestLevel ? 2 : 1;
+        const TextureLevel& first = *object->faceLevels[0][0];
+        object->maxLog2Size = std::max({first.log2Width, first.log2Height, first.log2Depth});
+        const float highest = std::clamp(params.baseLevel + params.maxLod, float(params.baseLevel),
+                                         float(std::max(params.baseLevel, params.maxLevel)));
+        object->maxLevelF = std::clamp(highest, 0.0f, float(object->maxLog2Size));
+        object->effectiveBaseFormat = TextureBaseFormat(context, object);
+        object->env = FindTextureEnvProc(context->state.texture.units[unit].env.mode, object->effectiveBaseFormat);
+        raster.unitSample[unit] = object->sample;
+        needsLod |= object->sample != SampleTextureOneFilter;
+        if (!object->resident) {
+            object->methods.makeResident(context, object, params.priority);
+        }
+    }
+    raster.lineLod = needsLod ? ComputeRhoLine : ZeroRhoLine;
+    raster.polygonLod = needsLod ? ComputeRhoPolygon : ZeroRhoPolygon;
+    raster.textureFragment = TextureFragment;
+}

@@ -1,0 +1,192 @@
+// The current raster position: a single vertex on the road that vertices take.
+#include "geometry/geometry.h"
+#include "glcore/glcore.h"
+#include "hwback/hwback.h"
+#include "icd/entries.h"
+#include "vprog/vprog.h"
+
+static void StoreObjectPosition(Vertex& vertex, const float* v, int size) {
+    vertex.object[0] = v[0];
+    vertex.object[1] = v[1];
+    vertex.object[2] = size > 2 ? v[2] : 0;
+    vertex.object[3] = size > 3 ? v[3] : 1;
+}
+
+static void SetSizeIndex(Vertex& vertex, int size) {
+    vertex.flags = (vertex.flags & ~(3u << VertexSizeShift)) | uint32_t(size - 1) << VertexSizeShift;
+}
+
+// Projects the vertex; false, with the position marked invalid, when it lies outside the clip volume.
+static bool ProjectRasterVertex(GLContext* context, int size) {
+    Vertex& vertex = context->state.rasterVertex;
+    vertex.flags &= ~0x1FFFu;
+    SetSizeIndex(vertex, size);
+    const uint32_t outcodes = context->geometry.procs.project[size - 2](context, &vertex);
+    context->state.rasterValid = !(outcodes & VertexClipMask);
+    return context->state.rasterValid;
+}
+
+static void TakeCurrentColor(GLContext* context) {
+    Vertex& vertex = context->state.rasterVertex;
+    const CurrentAttribs& current = context->state.current;
+    if (context->visual.rgba) {
+        memcpy(vertex.frontColor, current.scaledColor, sizeof vertex.frontColor);
+    } else {
+        vertex.frontColor[0] = current.index;
+    }
+}
+
+static void RecordHit(GLContext* context) {
+    if (context->renderMode == GL_SELECT) {
+        SelectPoint(context, &context->state.rasterVertex);
+    }
+}
+
+// Lighting needs the derived materials even while the chip does all lighting of primitives.
+static void RefreshMaterials(GLContext* context) {
+    if (!context->hw.swPathsActive) {
+        context->hw.swPathsActive = true;
+        UpdateMaterialState(context, MaterialAll, MaterialAll);
+        context->hw.swPathsActive = false;
+    }
+}
+
+template <int N> static void SetRasterPos(GLContext* context, const float* v) {
+    Vertex& vertex = context->state.rasterVertex;
+    const CurrentAttribs& current = context->state.current;
+    const Matrix& combined = context->matrices.modelView.top->combined;
+    StoreObjectPosition(vertex, v, N);
+    (N == 2   ? combined.transform2
+     : N == 3 ? combined.transform3
+              : combined.transform4)(vertex.clip, vertex.object, &combined);
+    if (!ProjectRasterVertex(context, N)) {
+        return;
+    }
+    memcpy(vertex.normal, current.normal, sizeof vertex.normal);
+    TakeCurrentColor(context);
+    memcpy(vertex.texCoord, current.texCoord, sizeof vertex.texCoord);
+    vertex.fogCoord = current.fogCoord;
+    RefreshMaterials(context);
+
+    // Outside a primitive the lighting procedure without the wrappers of drawing serves.
+    GeometryProcs& procs = context->geometry.procs;
+    const LightingProc drawingLight = procs.light;
+    procs.light = procs.lightFull;
+    const uint32_t needs =
+        context->geometry.needs.base | VertexFrontColor | VertexTexCoords | VertexEyeNormal | VertexEyePosition;
+    procs.finish[N - 1](context, &vertex, needs);
+    procs.light = drawingLight;
+    RecordHit(context);
+}
+
+template <int N> static void SetRasterPosProgram(GLContext* context, const float* v) {
+    Vertex& vertex = context->state.rasterVertex;
+    StoreObjectPosition(vertex, v, N);
+    RunVertexProgram(context, &vertex);
+    if (!ProjectRasterVertex(context, N)) {
+        return;
+    }
+    if (!context->visual.rgba) {
+        vertex.frontColor[0] = context->state.current.index;
+    }
+    RefreshMaterials(context);
+    RecordHit(context);
+}
+
+template <int N> static void SetWindowPos(GLContext* context, const float* v) {
+    Vertex& vertex = context->state.rasterVertex;
+    const WindowTransform& window = context->window;
+    const ViewportState& range = context->state.viewport;
+    vertex.window[0] = v[0] + window.originXF;
+    vertex.window[1] = (window.yInverted ? window.drawableHeight - v[1] : v[1]) + window.originYF;
+    const float z = N > 2 ? v[2] : 0;
+    vertex.window[2] = float(z <= 0   ? range.zNear
+                             : z >= 1 ? range.zFar
+                                      : range.zNear + double(z) * (float(range.zFar) - range.zNear));
+    vertex.inverseW = 1;
+    vertex.clip[3] = 1;
+    SetSizeIndex(vertex, N);
+    vertex.eye[2] = 0;  // the raster distance
+    context->state.rasterValid = true;
+    TakeCurrentColor(context);
+    memcpy(vertex.texCoord, context->state.current.texCoord, sizeof vertex.texCoord);
+    context->geometry.procs.finish[N - 1](context, &vertex, context->geometry.needs.base & VertexFog);
+    RecordHit(context);
+}
+
+void InstallRasterPosProcs(GLContext* context, bool byProgram) {
+    ContextProcs& procs = context->procs;
+    procs.rasterPos[0] = byProgram ? SetRasterPosProgram<2> : SetRasterPos<2>;
+    procs.rasterPos[1] = byProgram ? SetRasterPosProgram<3> : SetRasterPos<3>;
+    procs.rasterPos[2] = byProgram ? SetRasterPosProgram<4> : SetRasterPos<4>;
+    procs.windowPos[0] = SetWindowPos<2>;
+    procs.windowPos[1] = SetWindowPos<3>;
+}
+
+// ---- Entry points --------------------------------------------------------------------------------------------------
+
+template <class T, size_t N> static GLContext* Prepare(const T* v, float (&coords)[N]) {
+    GLContext* context = GetContextOutsideBegin();
+    if (context) {
+        ValidatePending(context);
+    }
+    for (size_t i = 0; i < N; ++i) {
+        coords[i] = float(v[i]);
+    }
+    return context;
+}
+
+template <int N, class T> static void RasterPos(const T* v) {
+    float coords[N];
+    if (GLContext* context = Prepare(v, coords)) {
+        context->procs.rasterPos[N - 2](context, coords);
+    }
+}
+
+template <int N, class T> static void WindowPos(const T* v) {
+    float coords[N];
+    if (GLContext* context = Prepare(v, coords)) {
+        context->procs.windowPos[N - 2](context, coords);
+    }
+}
+
+#define POSITION_ENTRIES(suffix, T)                            \
+    void APIENTRY ExecRasterPos2##suffix(T x, T y) {           \
+        const T v[] = {x, y};                                  \
+        RasterPos<2>(v);                                       \
+    }                                                          \
+    void APIENTRY ExecRasterPos3##suffix(T x, T y, T z) {      \
+        const T v[] = {x, y, z};                               \
+        RasterPos<3>(v);                                       \
+    }                                                          \
+    void APIENTRY ExecRasterPos4##suffix(T x, T y, T z, T w) { \
+        const T v[] = {x, y, z, w};                            \
+        RasterPos<4>(v);                                       \
+    }                                                          \
+    void APIENTRY ExecRasterPos2##suffix##v(const T* v) {      \
+        RasterPos<2>(v);                                       \
+    }                                                          \
+    void APIENTRY ExecRasterPos3##suffix##v(const T* v) {      \
+        RasterPos<3>(v);                                       \
+    }                                                          \
+    void APIENTRY ExecRasterPos4##suffix##v(const T* v) {      \
+        RasterPos<4>(v);                                       \
+    }                                                          \
+    void APIENTRY ExecWindowPos2##suffix##ARB(T x, T y) {      \
+        const T v[] = {x, y};                                  \
+        WindowPos<2>(v);                                       \
+    }                                                          \
+    void APIENTRY ExecWindowPos3##suffix##ARB(T x, T y, T z) { \
+        const T v[] = {x, y, z};                               \
+        WindowPos<3>(v);                                       \
+    }                                                          \
+    void APIENTRY ExecWindowPos2##suffix##vARB(const T* v) {   \
+        WindowPos<2>(v);                                       \
+    }                                                          \
+    void APIENTRY ExecWindowPos3##suffix##vARB(const T* v) {   \
+        WindowPos<3>(v);                                       \
+    }
+POSITION_ENTRIES(s, GLshort)
+POSITION_ENTRIES(i, GLint)
+POSITION_ENTRIES(f, GLfloat)
+POSITION_ENTRIES(d, GLdouble)

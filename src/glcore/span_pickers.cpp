@@ -1,0 +1,363 @@
+// The pickers of what runs for fragments: the stages of spans and line runs, the buffers drawn to, depth tests and
+// pixel rectangles. Every decision about a fragment is taken here once and becomes a short list of stages.
+#include "device/device.h"
+#include "geometry/geometry.h"
+#include "glcore/glcore.h"
+#include "pixel/pixel.h"
+#include "swrast/swrast.h"
+
+static bool HasMode(const GLContext* context, uint32_t modes) {
+    return (context->validation.rasterModes & modes) != 0;
+}
+
+// Spans leave depth and stencil alone, but nothing passes: the whole list is spared.
+static bool DepthNeverPasses(const GLContext* context) {
+    return HasMode(context, RMF_DEPTH) && !HasMode(context, RMF_STENCIL) &&
+           context->buffers.depth.depthFunc == GL_NEVER;
+}
+
+template <int N> static void AddStage(StageList<N>& list, SpanStage stage, SpanStage masked) {
+    list.stages[list.count] = stage;
+    list.masked[list.count] = masked;
+    ++list.count;
+}
+#define ADD_STAGE(list, Name) AddStage(list, Name, Name##Masked)
+
+template <int N> static void AddColorStages(const GLContext* context, StageList<N>& list) {
+    const bool smooth = HasMode(context, RMF_INTERP_COLOR);
+    const SpanStage shade = HasMode(context, RMF_RGBA) ? (smooth ? ShadeSpanSmoothRGBA : ShadeSpanFlatRGBA)
+                                                       : (smooth ? ShadeSpanSmoothIndex : ShadeSpanFlatIndex);
+    AddStage(list, shade, shade);
+    if (HasMode(context, RMF_TEXTURE)) {
+        ADD_STAGE(list, TextureSpan);
+    }
+    if (HasMode(context, RMF_FRAGMENT_FOG)) {
+        if (context->state.hint.fog == GL_NICEST) {
+            ADD_STAGE(list, FogSpanNicest);
+        } else {
+            ADD_STAGE(list, FogSpan);
+        }
+    }
+}
+
+// ---- Spans ---------------------------------------------------------------------------------------------------------
+
+static void AddSpanTests(const GLContext* context, SpanProcList& list) {
+    const bool depth = HasMode(context, RMF_DEPTH);
+    const BufferRecord* stencil = context->buffers.stencil.record;
+    const bool packed = stencil && stencil->bytesPerPixel > 1;
+    if (!HasMode(context, RMF_STENCIL)) {
+        if (depth) {
+            ADD_STAGE(list, DepthTestSpan);
+        }
+    } else if (packed) {
+        ADD_STAGE(list, StencilSpanTest);
+        if (depth) {
+            ADD_STAGE(list, StencilSpanTestDepth);
+        } else {
+            ADD_STAGE(list, StencilSpanPassOp);
+        }
+    } else {
+        ADD_STAGE(list, StencilTestSpan);
+        if (depth) {
+            ADD_STAGE(list, DepthStencilTestSpan);
+        } else {
+            ADD_STAGE(list, StencilPassSpan);
+        }
+    }
+}
+
+void PickSpanProcs(GLContext* context) {
+    SpanProcList& list = context->raster.procs.span;
+    const BufferState& buffers = context->buffers;
+    list.count = 0;
+    if (DepthNeverPasses(context)) {
+        list.run = Nop;
+        return;
+    }
+    if (!context->window.viewportInClipBox) {
+        AddStage(list, ClipSpanToClipBox, nullptr);
+    }
+    if (HasMode(context, RMF_POLYGON_STIPPLE)) {
+        ADD_STAGE(list, StippleSpan);
+    }
+    if (HasMode(context, RMF_ALPHA_TEST)) {  // the colour decides before depth and stencil change
+        AddColorStages(context, list);
+        ADD_STAGE(list, AlphaTestSpan);
+        AddSpanTests(context, list);
+    } else {
+        AddSpanTests(context, list);
+        AddColorStages(context, list);
+    }
+    list.bufferStart = list.count;
+    AddStage(list, buffers.draw->storeSpan, buffers.draw->storeSpanMasked);
+    if (buffers.frontAndBack) {
+        list.run = RunSpanProcsFrontAndBack;
+    } else {
+        list.bufferStart = list.count;
+        list.run = RunSpanProcs;
+    }
+}
+
+// ---- Line runs -----------------------------------------------------------------------------------------------------
+
+static void AddLineTests(const GLContext* context, LineProcList& list) {
+    const bool depth = HasMode(context, RMF_DEPTH);
+    if (HasMode(context, RMF_STENCIL)) {
+        ADD_STAGE(list, StencilTestLineRun);
+        if (depth) {
+            ADD_STAGE(list, DepthStencilTestLineRun);
+        } else {
+            ADD_STAGE(list, StencilPassLineRun);
+        }
+    } else if (depth) {
+        ADD_STAGE(list, DepthTestLineRun);
+    }
+}
+
+// Common formats have stores of their own, when a fragment replaces the pixel.
+static void AddLineStore(const GLContext* context, LineProcList& list) {
+    const SwColorBuffer* draw = context->buffers.draw;
+    const bool replaces = !HasMode(context, RMF_FRONT_BUFFER | RMF_BLEND | RMF_LOGIC_OP | RMF_WRITE_MASK);
+    const bool perFragment = HasMode(context, RMF_FRAGMENT_FOG | RMF_TEXTURE | RMF_INTERP_COLOR);
+    const bool dither = HasMode(context, RMF_DITHER);
+    const int bytes = draw->record ? draw->record->bytesPerPixel : 0;
+    if (replaces && !HasMode(context, RMF_RGBA) && bytes == 1) {
+        if (dither && perFragment) {
+            ADD_STAGE(list, StoreLineRunIndex8Dither);
+        } else if (dither) {
+            ADD_STAGE(list, StoreLineRunIndex8DitherFlat);
+        } else if (perFragment) {
+            ADD_STAGE(list, StoreLineRunIndex8);
+        } else {
+            ADD_STAGE(list, StoreLineRunIndex8Flat);
+        }
+    } else if (replaces && HasMode(context, RMF_RGBA) && bytes == 2) {
+        if (dither) {
+            ADD_STAGE(list, StoreLineRunRGB16Dither);
+        } else if (perFragment) {
+            ADD_STAGE(list, StoreLineRunRGB16);
+        } else {
+            ADD_STAGE(list, StoreLineRunRGB16Flat);
+        }
+    } else {
+        ADD_STAGE(list, StoreLineRun);
+    }
+}
+
+static void BuildLineStages(GLContext* context, LineProcList& list) {
+    const bool smooth = context->state.enable.bits & EnableLineSmooth;
+    const bool alphaTest = HasMode(context, RMF_ALPHA_TEST);
+    list.count = 0;
+    if (!smooth && HasMode(context, RMF_LINE_STIPPLE)) {
+        AddStage(list, StippleLineRun, nullptr);
+    }
+    list.wideStart = list.count;
+    ADD_STAGE(list, ClipLineRun);
+    if (!smooth && !alphaTest) {
+        AddLineTests(context, list);
+    }
+    AddColorStages(context, list);
+    if (smooth) {
+        ADD_STAGE(list, CoverLineRunAntialiased);
+    }
+    if (alphaTest) {
+        ADD_STAGE(list, AlphaTestSpan);
+    }
+    if (smooth || alphaTest) {
+        AddLineTests(context, list);
+    }
+    list.bufferStart = list.count;
+    AddLineStore(context, list);
+
+    // What follows the stages: a wide line repeats them for each of its rows, two buffers those of the buffer.
+    const bool wide = !smooth && context->state.line.integerWidth > 1;
+    int finishers = 0;
+    auto addFinisher = [&](ContextProc plain, ContextProc masked) {
+        list.finish[finishers] = plain;
+        list.finishMasked[finishers] = masked;
+        ++finishers;
+    };
+    if (wide) {
+        addFinisher(RunWideLineProcs, RunWideLineProcsMasked);
+    }
+    if (context->buffers.frontAndBack) {
+        addFinisher(RunLineProcsFrontAndBack, RunLineProcsFrontAndBackMasked);
+    }
+    const bool plainRun = finishers == 0;
+    while (finishers < 2) {
+        addFinisher(Nop, Nop);
+    }
+    if (plainRun) {
+        list.bufferStart = list.count;
+    }
+    if (plainRun && list.count == 3) {
+        list.wideStart = list.bufferStart;
+        list.run = RunLineProcs3;
+    } else {
+        list.run = RunLineProcs;
+    }
+}
+
+void PickLineProcs(GLContext* context) {
+    RasterProcs& raster = context->raster.procs;
+    LineProc real;
+    if (context->renderMode == GL_FEEDBACK) {
+        real = FeedbackLine;
+    } else if (context->renderMode == GL_SELECT) {
+        real = SelectLine;
+    } else {
+        real = context->state.enable.bits & EnableLineSmooth ? SwRenderLineAntialiased : SwRenderLine;
+        if (DepthNeverPasses(context)) {
+            raster.lineRun.run = Nop;
+        } else {
+            BuildLineStages(context, raster.lineRun);
+        }
+        if (HasMode(context, RMF_VERTEX_FOG) && !HasMode(context, RMF_SMOOTH)) {
+            raster.lineUnfogged = real;
+            real = SwRenderLineVertexFog;
+        }
+    }
+    raster.triangleEdges = SwRenderTriangleEdges;
+    context->geometry.procs.line = {.proc = LazyRenderLine, .real = real, .lazy = LazyRenderLine};
+}
+
+// ---- Buffers -------------------------------------------------------------------------------------------------------
+
+void PickDrawBufferProcs(GLContext* context) {
+    BufferState& buffers = context->buffers;
+    const GLenum drawBuffer = context->state.colorBuffer.drawBuffer;
+    const bool toBack = drawBuffer == GL_BACK || (drawBuffer == GL_FRONT_AND_BACK && context->visual.doubleBuffer);
+    const bool toFront = drawBuffer == GL_FRONT || drawBuffer == GL_FRONT_AND_BACK;
+    buffers.frontAndBack = toBack && toFront;
+    buffers.drawBits = (toFront ? MaskFront : 0u) | (toBack ? MaskBack : 0u);
+    if (toBack) {
+        buffers.draw = &buffers.back;
+    } else if (toFront) {
+        buffers.draw = &buffers.front;
+    }
+
+    // Storage in system memory needs no lock.
+    auto needsLock = [](const SwBuffer& buffer) {
+        return buffer.record && buffer.record->lock && buffer.record->unlock;
+    };
+    buffers.lockMask = 0;
+    if (toFront && needsLock(buffers.front)) {
+        buffers.lockMask |= MaskFront;
+    }
+    if (toBack && needsLock(buffers.back)) {
+        buffers.lockMask |= MaskBack;
+    }
+    const GLenum readBuffer = context->state.pixel.readBuffer;
+    buffers.readBits = readBuffer == GL_FRONT  ? uint32_t(MaskFront)
+                       : readBuffer == GL_BACK ? uint32_t(MaskBack)
+                                               : buffers.lockMask;
+    buffers.lockMask |= HasMode(context, RMF_DEPTH) ? MaskDepth : 0u;
+    buffers.lockMask |= HasMode(context, RMF_STENCIL) ? MaskStencil : 0u;
+    buffers.lock = LockBuffers;
+    buffers.unlock = UnlockBuffers;
+    buffers.lockContext = LockContextBuffers;
+    buffers.unlockContext = UnlockContextBuffers;
+}
+
+// ---- Depth test ----------------------------------------------------------------------------------------------------
+
+int PickDepthTestProc(GLContext* context) {
+    if (!HasMode(context, RMF_DEPTH)) {
+        return 0;
+    }
+    ApplyDepthFlip(context);
+    SwDepthBuffer& depth = context->buffers.depth;
+    const int bits = context->visual.depthBits;
+    const int index = int(depth.depthFunc - GL_NEVER) + (context->state.depth.writeMask ? 0 : 8) +
+                      (bits > 24   ? 32
+                       : bits > 16 ? 16
+                                   : 0);
+    if (context->visual.hasDepth) {
+        depth.pickTest(context, &depth, index);
+    }
+    context->raster.procs.depthCompare = FindDepthCompareProc(index);
+    return index;
+}
+
+// ---- Pixel rectangles ----------------------------------------------------------------------------------------------
+
+static bool IsIdentity(const RgbaFactors& factors) {
+    for (int i = 0; i < 4; ++i) {
+        if (factors.scale[i] != 1 || factors.bias[i] != 0) {
+            return false;
+        }
+    }
+    return true;
+}
+
+static uint32_t DerivePixelModes(const GLContext* context) {
+    const PixelModeState& pixel = context->state.pixel;
+    const bool shifted = pixel.indexShift != 0 || pixel.indexOffset != 0;
+    uint32_t modes = 0;
+    if (pixel.mapColor || context->visual.rgba || shifted) {
+        modes |= PixelModifyIndex | PixelIndexOrStencil;
+    }
+    if (pixel.mapStencil || shifted) {
+        modes |= PixelModifyStencil | PixelIndexOrStencil;
+    }
+    if (pixel.mapColor || !IsIdentity(pixel.color)) {
+        modes |= PixelModifyColor | PixelMapOrScaleColor;
+    }
+    if (pixel.depthScale != 1 || pixel.depthBias != 0) {
+        modes |= PixelModifyDepth;
+    }
+    if (!IsIdentity(pixel.postConvolution)) {
+        modes |= PixelPostConvolution | PixelModifyColor;
+    }
+    if (!IsIdentity(pixel.postColorMatrix)) {
+        modes |= PixelPostColorMatrix | PixelModifyColor;
+    }
+    return modes;
+}
+
+// The colour (0, 0, 0, 1) as the transfer leaves it.
+static void DeriveFillColor(GLContext* context) {
+    const PixelModeState& pixel = context->state.pixel;
+    PixelState& state = context->pixel;
+    for (int i = 0; i < 4; ++i) {
+        float value = i == 3 ? 1 : 0;
+        if (state.modes & PixelModifyColor) {
+            value = value * pixel.color.scale[i] + pixel.color.bias[i];
+            value = value < 0 ? 0 : value > 1 ? 1 : value;
+            const PixelMapRecord& map = state.maps[GL_PIXEL_MAP_R_TO_R - GL_PIXEL_MAP_I_TO_I + i];
+            if (pixel.mapColor && map.size > 0) {
+                value = map.values[int(value * (map.size - 1) + 0.5f)];
+            }
+        }
+        state.fillColor[i] = value * context->buffers.front.max[i];
+    }
+}
+
+void PickPixelProcs(GLContext* context) {
+    BufferState& buffers = context->buffers;
+    PixelState& state = context->pixel;
+    if (context->state.pixel.readBuffer == GL_FRONT) {
+        buffers.read = &buffers.front;
+    } else if (context->state.pixel.readBuffer == GL_BACK) {
+        buffers.read = &buffers.back;
+    }
+    const uint32_t enables = context->state.enable.bits;
+    const bool colored = context->textures.activeCount > 0 || enables & EnableFog;
+    context->raster.procs.storePixel = colored ? StorePixelFragment : context->raster.procs.storeFragment;
+    state.modes = DerivePixelModes(context);
+    state.colorTablesValid = state.indexTablesValid = false;
+    DeriveFillColor(context);
+
+    const GLenum drawBuffer = context->state.colorBuffer.drawBuffer;
+    constexpr uint32_t fragmentWork = EnableAlphaTest | EnableDepthTest | EnableStencilTest | EnableBlend | EnableFog;
+    state.fastPath = !(enables & fragmentWork) && context->textures.activeCount == 0 && drawBuffer != GL_NONE &&
+                     drawBuffer != GL_FRONT_AND_BACK && enables & EnableDither;
+    state.procs.draw = DrawPixelsGeneric;
+    state.procs.read = ReadPixelsGeneric;
+    state.procs.copy = CopyPixelsGeneric;
+}
+
+void PickBitmapProc(GLContext* context) {
+    context->pixel.procs.bitmap = RasterizeBitmapSw;
+}

@@ -1,0 +1,294 @@
+#include "icd/drawables.h"
+
+#include <GL/wglext.h>
+
+#include <algorithm>
+
+#include "context/context.h"
+#include "device/device.h"
+#include "icd/exports.h"
+
+static DrawableRecord* Drawables;
+
+// ---- Life of a drawable --------------------------------------------------------------------------------------------
+
+static size_t SwapRegionSize(uint32_t capacity) {
+    return sizeof(RGNDATA) + capacity * sizeof(RECT);
+}
+
+static void DestroyDrawable(DrawableRecord* drawable) {
+    drawable->buffers.resizeBuffers(&drawable->buffers);
+    if (DeviceHooks.freeBuffers) {
+        DeviceHooks.freeBuffers(drawable);
+    }
+    DeleteCriticalSection(&drawable->buffers.lock);
+    WglFree(drawable->buffers.clipRects);
+    WglFree(drawable->swapRegion);
+    WglFree(drawable);
+}
+
+DrawableRecord* CreateDrawable(HDC dc, HWND window, const WglContextRecord& context) {
+    auto* drawable = static_cast<DrawableRecord*>(WglMalloc(sizeof(DrawableRecord)));
+    if (!drawable) {
+        return nullptr;
+    }
+    drawable->refCount = 1;
+    drawable->dc = dc;
+    drawable->window = window;
+    drawable->hasParent = window && GetParent(window);
+    drawable->pixelFormat = context.pixelFormat;
+    drawable->swap = drawable->defaultSwap = drawable->memorySwap = Nop;
+
+    DrawableBuffers& buffers = drawable->buffers;
+    buffers.visual = context.visual;
+    buffers.visual.memoryDC = !window;
+    buffers.updateClipList = buffers.resizeBuffers = Nop;
+    buffers.owner = drawable;
+    InitializeCriticalSection(&buffers.lock);
+
+    drawable->swapCapacity = 4;
+    drawable->swapRegion = static_cast<RGNDATA*>(WglMalloc(SwapRegionSize(drawable->swapCapacity)));
+    auto* setupBuffers = window ? DeviceHooks.setupWindowBuffers : DeviceHooks.setupMemoryBuffers;
+    if (!drawable->swapRegion || !setupBuffers(drawable)) {
+        DestroyDrawable(drawable);
+        return nullptr;
+    }
+    drawable->swapRegion->rdh = {.dwSize = sizeof(RGNDATAHEADER), .iType = RDH_RECTANGLES};
+    drawable->next = Drawables;
+    Drawables = drawable;
+    return drawable;
+}
+
+bool ReleaseDrawable(DrawableRecord* drawable) {
+    if (--drawable->refCount > 0) {
+        return false;
+    }
+    DrawableRecord** link = &Drawables;
+    while (*link != drawable) {
+        link = &(*link)->next;
+    }
+    *link = drawable->next;
+    DestroyDrawable(drawable);
+    return true;
+}
+
+void DeleteAllDrawables() {
+    GlobalLock lock;
+    while (Drawables) {
+        ReleaseDrawable(Drawables);
+    }
+}
+
+DrawableRecord* FindDrawable(HDC dc, HWND window) {
+    for (DrawableRecord* drawable = Drawables; drawable; drawable = drawable->next) {
+        if (window ? drawable->window == window : !drawable->window && drawable->dc == dc) {
+            return drawable;
+        }
+    }
+    return nullptr;
+}
+
+// ---- Contexts on a drawable ----------------------------------------------------------------------------------------
+
+void AttachContextToDrawable(WglContextRecord* context) {
+    DrawableRecord* drawable = context->drawable;
+    DrawableLock lock(&drawable->buffers);
+    context->nextOnDrawable = drawable->attached;
+    drawable->attached = context;
+    context->events = EventResized;
+}
+
+void DetachContextFromDrawable(WglContextRecord* context) {
+    DrawableRecord* drawable = context->drawable;
+    DrawableLock lock(&drawable->buffers);
+    for (WglContextRecord** link = &drawable->attached; *link; link = &(*link)->nextOnDrawable) {
+        if (*link == context) {
+            *link = context->nextOnDrawable;
+            return;
+        }
+    }
+}
+
+static void TellContexts(DrawableRecord* drawable, ContextEvents event) {
+    for (WglContextRecord* context = drawable->attached; context; context = context->nextOnDrawable) {
+        context->events |= event;
+    }
+}
+
+void LockDrawable(DrawableBuffers* buffers, GLContext* context) {
+    EnterCriticalSection(&buffers->lock);
+    uint32_t& events = context->allocator.owner->events;
+    if ((events & (EventResized | EventDetached)) == EventResized) {
+        events &= ~EventResized;
+        if (context->lifecycle.notifyResize) {
+            context->lifecycle.notifyResize(context);
+        }
+    }
+    if (events & EventWindowDestroyed) {
+        events &= ~EventWindowDestroyed;
+        if (context->lifecycle.notifyWindowDestroyed) {
+            context->lifecycle.notifyWindowDestroyed(context);
+        }
+    }
+}
+
+void UnlockDrawable(DrawableBuffers* buffers) {
+    LeaveCriticalSection(&buffers->lock);
+}
+
+// ---- Place and size ------------------------------------------------------------------------------------------------
+
+static SIZE ScreenSize(HDC dc) {
+    return {GetDeviceCaps(dc, HORZRES), GetDeviceCaps(dc, VERTRES)};
+}
+
+void UpdateDrawableGeometry(DrawableRecord* drawable) {
+    SIZE screen = ScreenSize(drawable->dc);
+    if (!screen.cx || !screen.cy) {
+        HDC screenDC = GetDC(nullptr);
+        screen = ScreenSize(screenDC);
+        ReleaseDC(nullptr, screenDC);
+    }
+    POINT origin = {};
+    RECT client = {};
+    if (drawable->window) {
+        ClientToScreen(drawable->window, &origin);
+        GetClientRect(drawable->window, &client);
+    }
+    BufferRecord& front = drawable->buffers.front;
+    if (front.address) {
+        front.address += (origin.x - drawable->x) * front.bytesPerPixel + (origin.y - drawable->y) * front.pitchBytes;
+    }
+    drawable->screen = {0, 0, screen.cx, screen.cy};
+    drawable->x = origin.x;
+    drawable->y = origin.y;
+    drawable->width = std::min(client.right, screen.cx);
+    drawable->height = std::min(client.bottom, screen.cy);
+    drawable->client = {origin.x, origin.y, origin.x + drawable->width, origin.y + drawable->height};
+}
+
+void RefreshDrawable(DrawableRecord* drawable) {
+    GlobalLock globalLock;
+    DrawableBuffers& buffers = drawable->buffers;
+    DrawableLock lock(&buffers);
+    UpdateDrawableGeometry(drawable);
+    const int width = drawable->width, height = drawable->height;
+    if (width && height && width == buffers.width && height == buffers.height) {
+        return;
+    }
+    buffers.x = drawable->x;
+    buffers.y = drawable->y;
+    buffers.width = width;
+    buffers.height = height;
+    ValidateDrawableBuffers(&buffers, buffers.x, buffers.y, width, height);
+    TellContexts(drawable, EventResized);
+}
+
+// ---- Messages to windows -------------------------------------------------------------------------------------------
+
+static bool IsInside(HWND window, HWND ancestor) {
+    while (window && window != ancestor) {
+        window = GetParent(window);
+    }
+    return window;
+}
+
+void FindDrawablesOfWindow(HWND window, DrawableRecord* (&list)[MaxDrawablesOfWindow + 1]) {
+    int count = 0;
+    for (DrawableRecord* drawable = Drawables; drawable && count < MaxDrawablesOfWindow; drawable = drawable->next) {
+        if (IsInside(drawable->window, window)) {
+            list[count++] = drawable;
+        }
+    }
+    list[count] = nullptr;
+}
+
+void DrawableWindowDestroyed(DrawableRecord* drawable) {
+    // A parent's message comes before the window's own.
+    if (drawable->windowGone) {
+        return;
+    }
+    drawable->windowGone = true;
+    {
+        DrawableLock lock(&drawable->buffers);
+        TellContexts(drawable, EventWindowDestroyed);
+    }
+    if (ReleaseDrawable(drawable)) {
+        return;
+    }
+    DrawableLock lock(&drawable->buffers);
+    drawable->x = drawable->y = drawable->width = drawable->height = 0;
+    if (ApplicationId != AppVglGeneric) {
+        // A new window may get the same handles.
+        drawable->window = nullptr;
+        drawable->dc = nullptr;
+    }
+}
+
+void NotifyDrawablePaletteChanged(DrawableRecord* drawable) {
+    if (DeviceHooks.paletteChanged) {
+        DeviceHooks.paletteChanged(drawable);
+    }
+}
+
+// ---- Swaps ---------------------------------------------------------------------------------------------------------
+
+bool AddSwapRect(DrawableBuffers* buffers, int x, int y, int width, int height) {
+    DrawableLock lock(buffers);
+    DrawableRecord* drawable = buffers->owner;
+    if (drawable->swapRegion->rdh.nCount == drawable->swapCapacity) {
+        auto* grown =
+            static_cast<RGNDATA*>(WglRealloc(drawable->swapRegion, SwapRegionSize(2 * drawable->swapCapacity)));
+        if (!grown) {
+            return false;
+        }
+        drawable->swapRegion = grown;
+        drawable->swapCapacity *= 2;
+    }
+    RGNDATAHEADER& header = drawable->swapRegion->rdh;
+    const LONG bottom = drawable->height - y;
+    const RECT rectangle = {x, bottom - height, x + width, bottom};
+    RECT& bound = header.rcBound;
+    bound = !header.nCount ? rectangle
+                           : RECT{std::min(bound.left, rectangle.left), std::min(bound.top, rectangle.top),
+                                  std::max(bound.right, rectangle.right), std::max(bound.bottom, rectangle.bottom)};
+    reinterpret_cast<RECT*>(drawable->swapRegion->Buffer)[header.nCount++] = rectangle;
+    header.nRgnSize = header.nCount * sizeof(RECT);
+    return true;
+}
+
+void SetSwapRect(DrawableBuffers* buffers, int x, int y, int width, int height) {
+    buffers->owner->swapRect = {x, y, x + width, y + height};
+    buffers->owner->swapRectSet = true;
+    buffers->updateClipList(buffers);
+}
+
+BOOL WINAPI DrvSwapBuffers(HDC dc) {
+    GetCurrentContextAttach();
+    GlobalLock globalLock;
+    HWND window = WindowFromDC(dc);
+    DrawableRecord* drawable = window ? FindDrawable(dc, window) : nullptr;
+    if (!drawable) {
+        return FALSE;
+    }
+    drawable->dc = dc;
+    {
+        DrawableLock lock(&drawable->buffers);
+        for (WglContextRecord* context = drawable->attached; context; context = context->nextOnDrawable) {
+            if (context->context->lifecycle.beforeSwap) {
+                context->context->lifecycle.beforeSwap(context->context);
+            }
+        }
+    }
+    const bool presented = drawable->swap(drawable);
+    DrawableLock lock(&drawable->buffers);
+    drawable->swapRegion->rdh.nCount = 0;
+    return presented;
+}
+
+BOOL WINAPI DrvSwapLayerBuffers(HDC dc, UINT planes) {
+    if (planes & WGL_SWAP_MAIN_PLANE) {
+        DrvSwapBuffers(dc);
+    }
+    return TRUE;
+}

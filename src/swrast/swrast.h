@@ -1,0 +1,135 @@
+// The software rasterizer: the procedures that validation chooses from.
+#pragma once
+
+#include "context/context.h"
+
+// ---- Points, lines, triangles --------------------------------------------------------------------------------------
+
+void SwRenderPointPlain(GLContext*, Vertex*);
+void SwRenderPointTex(GLContext*, Vertex*);
+void SwRenderPointFog(GLContext*, Vertex*);
+void SwRenderPointTexFog(GLContext*, Vertex*);
+void SwRenderPointAntialiasedRGBA(GLContext*, Vertex*);
+void SwRenderPointAntialiasedIndex(GLContext*, Vertex*);
+void DrawPointPixel(GLContext*, Vertex*);
+void DrawPointSquare(GLContext*, Vertex*);
+
+void SwRenderLine(GLContext*, Vertex*, Vertex*);
+void SwRenderLineAntialiased(GLContext*, Vertex*, Vertex*);
+void SwRenderLineVertexFog(GLContext*, Vertex*, Vertex*);
+
+void SwRenderTriangleSmooth(GLContext*, Vertex*, Vertex*, Vertex*);
+void SwRenderTriangleFlat(GLContext*, Vertex*, Vertex*, Vertex*);
+void SwRenderTriangleAnyMode(GLContext*, Vertex*, Vertex*, Vertex*);
+void SwRenderTriangleEdges(GLContext*, Vertex*, Vertex*, Vertex*);
+void SwRenderTrianglePoints(GLContext*, Vertex*, Vertex*, Vertex*);
+void SwFillTriangle(GLContext*, Vertex*, Vertex*, Vertex*);
+void SwFillTriangleAntialiased(GLContext*, Vertex*, Vertex*, Vertex*);
+void SwFillTriangleVertexFog(GLContext*, Vertex*, Vertex*, Vertex*);
+void DiscardTriangle(GLContext*, Vertex*, Vertex*, Vertex*);
+
+// ---- Stages of spans and line runs ---------------------------------------------------------------------------------
+// Each has a plain form for whole runs and a masked one for runs with a partial coverage mask.
+
+#define SPAN_STAGE(Name)   \
+    bool Name(GLContext*); \
+    bool Name##Masked(GLContext*);
+SPAN_STAGE(StippleSpan)
+SPAN_STAGE(TextureSpan)
+SPAN_STAGE(FogSpan)
+SPAN_STAGE(FogSpanNicest)
+SPAN_STAGE(AlphaTestSpan)
+SPAN_STAGE(DepthTestSpan)
+SPAN_STAGE(StencilTestSpan)  // a buffer of stencil bytes
+SPAN_STAGE(DepthStencilTestSpan)
+SPAN_STAGE(StencilPassSpan)
+SPAN_STAGE(StencilSpanTest)  // stencil packed with depth
+SPAN_STAGE(StencilSpanTestDepth)
+SPAN_STAGE(StencilSpanPassOp)
+
+SPAN_STAGE(ClipLineRun)
+SPAN_STAGE(CoverLineRunAntialiased)
+SPAN_STAGE(DepthTestLineRun)
+SPAN_STAGE(StencilTestLineRun)
+SPAN_STAGE(DepthStencilTestLineRun)
+SPAN_STAGE(StencilPassLineRun)
+SPAN_STAGE(StoreLineRun)
+SPAN_STAGE(StoreLineRunIndex8)
+SPAN_STAGE(StoreLineRunIndex8Flat)
+SPAN_STAGE(StoreLineRunIndex8Dither)
+SPAN_STAGE(StoreLineRunIndex8DitherFlat)
+SPAN_STAGE(StoreLineRunRGB16)
+SPAN_STAGE(StoreLineRunRGB16Flat)
+SPAN_STAGE(StoreLineRunRGB16Dither)
+#undef SPAN_STAGE
+
+bool ClipSpanToClipBox(GLContext*);
+bool StippleLineRun(GLContext*);
+bool ShadeSpanSmoothRGBA(GLContext*);
+bool ShadeSpanFlatRGBA(GLContext*);
+bool ShadeSpanSmoothIndex(GLContext*);
+bool ShadeSpanFlatIndex(GLContext*);
+
+void RunSpanProcs(GLContext*);
+void RunSpanProcsFrontAndBack(GLContext*);
+void RunLineProcs(GLContext*);
+void RunLineProcs3(GLContext*);
+void RunWideLineProcs(GLContext*);
+void RunWideLineProcsMasked(GLContext*);
+void RunLineProcsFrontAndBack(GLContext*);
+void RunLineProcsFrontAndBackMasked(GLContext*);
+
+// ---- Fog, texturing, fragments -------------------------------------------------------------------------------------
+
+float ComputeFogFactor(GLContext*, const Vertex*);
+float ComputeFogFactorLinear(GLContext*, const Vertex*);
+void ApplyFog(GLContext*, Fragment*, float eyeDistance);
+void BlendFogColorRGBA(GLContext*, float out[4], const float color[4], float factor);
+
+void SampleTextureOneFilter(GLContext*, TextureObject*, int unit, float color[4], float s, float t, float r,
+                            float rho2);
+void SampleTextureMinMag(GLContext*, TextureObject*, int unit, float color[4], float s, float t, float r, float rho2);
+void SampleTextureMipmap(GLContext*, TextureObject*, int unit, float color[4], float s, float t, float r, float rho2);
+
+#define LEVEL_SAMPLER(Name) \
+    void Name(const TextureObject*, const TextureLevel*, float s, float t, float r, TexelBytes*);
+LEVEL_SAMPLER(SampleNearest1D)
+LEVEL_SAMPLER(SampleNearest2D)
+LEVEL_SAMPLER(SampleNearest3D)
+LEVEL_SAMPLER(SampleLinear1D)
+LEVEL_SAMPLER(SampleLinear2D)
+LEVEL_SAMPLER(SampleLinear3D)
+#undef LEVEL_SAMPLER
+
+#define TEXTURE_FILTER(Name) void Name(const TextureObject*, TexelBytes*, float lambda, float s, float t, float r);
+TEXTURE_FILTER(FilterNearest)
+TEXTURE_FILTER(FilterLinear)
+TEXTURE_FILTER(FilterNearestMipmapNearest)
+TEXTURE_FILTER(FilterLinearMipmapNearest)
+TEXTURE_FILTER(FilterNearestMipmapLinear)
+TEXTURE_FILTER(FilterLinearMipmapLinear)
+#undef TEXTURE_FILTER
+
+// The environment procedure for a mode and a base format of the texture; never null.
+TextureEnvProc FindTextureEnvProc(GLenum mode, GLenum baseFormat);
+
+void TextureFragment(GLContext*, float color[4], const float (*coords)[4], const float* lodFactors);
+float ZeroRhoLine(GLContext*, int unit, float s, float t, float r, float q);
+float ComputeRhoLine(GLContext*, int unit, float s, float t, float r, float q);
+float ZeroRhoPolygon(GLContext*, int unit, const void* derivatives, float s, float t, float r, float q);
+float ComputeRhoPolygon(GLContext*, int unit, const void* derivatives, float s, float t, float r, float q);
+
+void PickFragmentStoreProcs(GLContext*);
+void PickBlendProcs(GLContext*);
+void StorePixelFragment(SwColorBuffer*, const Fragment*);
+
+// ---- Depth tests ---------------------------------------------------------------------------------------------------
+// Index: function, + 8 without depth writes, + 16 for 17 to 24 bits, + 32 for more.
+
+using DepthCompareProc = bool (*)(uint32_t stored, void* element);
+DepthCompareProc FindDepthCompareProc(int index);
+void ApplyDepthFlip(GLContext*);
+
+// ---- Buffers -------------------------------------------------------------------------------------------------------
+
+void RebuildAlphaTestTable(GLContext*);

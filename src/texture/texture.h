@@ -1,0 +1,36 @@
+// Textures: what other folders call of them.
+#pragma once
+
+#include "context/context.h"
+
+// Whether an object has all the levels that its filters read.
+bool IsTextureComplete(GLContext* context, TextureObject* object);
+// The base format of an object's base level; of its colour table when the level holds indices.
+GLenum TextureBaseFormat(const GLContext* context, const TextureObject* object);
+
+// Binds the object of a name to a unit's target, by index: 1D, 2D, 3D, cube map.
+void BindTextureCore(GLContext* context, int unit, int target, uint32_t name);
+// Follows up a change of an object's parameters that didn't come through glTexParameter.
+void TextureParamsChanged(GLContext* context, TextureObject* object);
+
+// The object that a target names on the active unit, proxies and cube-map faces included; null for no target.
+TextureObject* GetBoundTexture(GLContext* context, GLenum target);
+inline bool IsProxyTarget(GLenum target) {
+    return target == GL_PROXY_TEXTURE_1D || target == GL_PROXY_TEXTURE_2D || target == GL_PROXY_TEXTURE_3D ||
+           target == GL_PROXY_TEXTURE_CUBE_MAP;
+}
+// The face of a cube map that a target names; 0 for every other target.
+inline int TextureFaceOf(GLenum target) {
+    const GLenum face = target - GL_TEXTURE_CUBE_MAP_POSITIVE_X;
+    return face < GLenum(TextureFaceCount) ? int(face) : 0;
+}
+// Writes a level's image to the application's memory under the pack state.
+void ReadTextureLevel(GLContext* context, TextureObject* object, const TextureLevel& level, GLenum format, GLenum type,
+                      void* pixels);
+
+// ---- Life of a context ---------------------------------------------------------------------------------------------
+// At creation, or at the first make-current; false when memory ran out. A free takes up whatever was made.
+
+bool InitTextureState(GLContext* context);
+bool InitTextureUnits(GLContext* context);
+void FreeTextureState(GLContext* context);

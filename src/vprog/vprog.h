@@ -1,0 +1,10 @@
+// Vertex programs: what other folders call of them.
+#pragma once
+
+#include "context/context.h"
+
+// Runs the current program: reads the vertex's attributes, writes its clip position, colours and texture coordinates.
+void RunVertexProgram(GLContext* context, Vertex* vertex);
+
+bool InitProgramState(GLContext* context);  // at creation; false when memory ran out
+void FreeProgramState(GLContext* context);
