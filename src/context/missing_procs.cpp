@@ -20,7 +20,6 @@ MISSING void UnpackStipple(GLContext*, const GLubyte*, PolygonStipple*) {}
 MISSING void UpdateMaterialState(GLContext*, uint32_t, uint32_t) {}
 MISSING void SpotDirectionChanged(GLContext*, int) {}
 MISSING void PickColorMaterialProcs(GLContext*) {}
-MISSING void FlushImmediateBatch(GLContext*) {}
 
 MISSING void RunSpanProcs(GLContext*) {}
 MISSING void RunSpanProcsFrontAndBack(GLContext*) {}
@@ -37,7 +36,6 @@ MISSING void RebuildAlphaTestTable(GLContext*) {}
 MISSING void ValidateLighting(GLContext*) {}
 MISSING void TransformLightsToObject(GLContext*) {}
 MISSING void PickClipInterpProcs(GLContext*) {}
-MISSING void PickBatchProcs(GLContext*) {}
 MISSING void ValidateVertexArrays(GLContext*) {}
 MISSING void ValidateHwCullFace(GLContext*) {}
 MISSING void ValidateHwPolygonOffset(GLContext*) {}
@@ -267,8 +265,3 @@ MISSING void ReleaseProcessTextures() {}
 MISSING void ShareDisplayLists(GLContext*, GLContext*) {}
 MISSING void ShareTextures(GLContext*, GLContext*) {}
 MISSING void SharePrograms(GLContext*, GLContext*) {}
-MISSING void EmitDirtyHwState(GLContext* context, uint32_t code) {
-    context->device.openCode = uint8_t(code);
-    context->device.openState = 1;
-}
-MISSING void EmitFullHwState(GLContext*) {}

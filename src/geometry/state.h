@@ -87,6 +87,8 @@ struct GeometryProcs {
     PolygonProc polygon;
     ClipInterpProc polygonClipInterp, lineClipInterp;
 
+    void (*render[10])(GLContext*, Vertex* first, int count);  // by GL mode: draws a run of records
+
     ContextProc colorMaterial;  // after every change of the current colour
     ContextProc pendingFinish;  // finishes the vertices buffered since glBegin before a state change
     void (*rectangle)(GLContext*, float x1, float y1, float x2, float y2);
@@ -135,8 +137,31 @@ struct EvalMap2 {
 };
 constexpr int EvalMapCount = 9;
 
+constexpr int BatchSize = 36;  // a multiple of 2, 3 and 4
+
+// The vertices of an open glBegin. As records they are drawn in batches; where the state allows it they go straight
+// into the chip's vertex data, and are drawn by index.
+struct ImmediateBatch {
+    bool open;
+    bool direct;
+    bool split;      // a part of the line loop or polygon is drawn
+    int32_t count;   // records, or vertices in the chip's data
+    int32_t drawn;   // direct: vertices whose primitives have their indices
+    uint32_t first;  // direct: index of the first vertex
+    bool stale;      // direct: the state changed, the next vertex needs a new primitive
+    uint32_t* writeLimit;
+    Vertex records[BatchSize + 1];
+    Vertex loopStart;
+    void (*copyAttribs)(const GLContext*, Vertex*);                // of the current state into a record
+    uint32_t* (*packAttribs)(const GLContext*, uint32_t* vertex);  // into the chip's format
+    ContextProc colorMaterial;                                     // put off until glEnd
+    bool colorChanged;
+};
+
 struct GeometryState {
     GeometryProcs procs;
+    ImmediateBatch batch;
+    GLenum mode;          // of the primitive begun last
     bool batchInstalled;  // glBegin and glEnd gather vertices in batches
     NeedMasks needs;
     Vertex* provoking;     // gives the colour of a flat primitive
