@@ -1,0 +1,121 @@
+// Contexts by their handles: what the driver's exports answer to the loader, and to callers that break its rules.
+#include <gtest/gtest.h>
+
+#include "icd/driver_exports.h"
+#include "support/gl_window.h"
+
+namespace {
+
+constexpr DWORD Refusal = 0xC0070000;  // added to a system error code
+
+// Runs a call and answers the last error that it left; 1 when it left none.
+template <class Call> DWORD ErrorOf(Call call) {
+    SetLastError(1);
+    EXPECT_FALSE(call());
+    return GetLastError();
+}
+
+TEST(Contexts, HaveHandlesThatNeverComeBack) {
+    GLWindow window;
+    EXPECT_EQ(CreateContext(window.dc), 1u);
+    EXPECT_EQ(CreateContext(window.dc), 2u);
+    EXPECT_TRUE(DeleteContext(1));
+    EXPECT_EQ(CreateContext(window.dc), 3u);
+}
+
+TEST(Contexts, RefuseWrongCalls) {
+    GLWindow window(2), otherFormat(6);
+    HDC dc = window.dc;
+    const ULONG context = CreateContext(dc), other = CreateContext(dc), unknown = 99;
+    HDC notWindow = reinterpret_cast<HDC>(0x1234);
+
+    EXPECT_EQ(ErrorOf([&] { return SetContext(dc, unknown); }), Refusal | ERROR_INVALID_HANDLE);
+    EXPECT_EQ(ErrorOf([&] { return SetContext(otherFormat.dc, context); }), Refusal | ERROR_INVALID_PIXEL_FORMAT);
+    EXPECT_EQ(ErrorOf([&] { return SetContext(notWindow, context); }), 1u);
+    EXPECT_EQ(ErrorOf([&] { return CopyContext(context, other, 0x00100000); }), Refusal | ERROR_INVALID_PARAMETER);
+    // Handle 0 names no context, also not the one that threads without a context have.
+    for (ULONG handle : {0ul, unknown}) {
+        EXPECT_EQ(ErrorOf([&] { return DeleteContext(handle); }), Refusal | ERROR_INVALID_HANDLE);
+        EXPECT_EQ(ErrorOf([&] { return ShareLists(handle, context); }), Refusal | ERROR_INVALID_HANDLE);
+        EXPECT_EQ(ErrorOf([&] { return ShareLists(context, handle); }), Refusal | ERROR_INVALID_HANDLE);
+        EXPECT_EQ(ErrorOf([&] { return CopyContext(handle, context, 1); }), Refusal | ERROR_INVALID_HANDLE);
+        EXPECT_EQ(ErrorOf([&] { return CopyContext(context, handle, 1); }), Refusal | ERROR_INVALID_HANDLE);
+    }
+    EXPECT_TRUE(ShareLists(context, context));
+
+    ASSERT_TRUE(SetContext(dc, context));
+    EXPECT_EQ(ErrorOf([&] { return CopyContext(other, context, 1); }), Refusal | ERROR_ACCESS_DENIED);
+    EXPECT_FALSE(ReleaseContext(other));
+    Sim::RunThread([&] {
+        EXPECT_EQ(ErrorOf([&] { return SetContext(dc, context); }), Refusal | ERROR_INVALID_PARAMETER);
+        EXPECT_EQ(ErrorOf([&] { return CopyContext(other, context, 1); }), Refusal | ERROR_ACCESS_DENIED);
+        EXPECT_EQ(ErrorOf([&] { return DeleteContext(context); }), 1u);
+        EXPECT_TRUE(ReleaseContext(context));  // none is current here
+    });
+    EXPECT_TRUE(ReleaseContext(context));
+    EXPECT_TRUE(DeleteContext(context));
+}
+
+// A drawable made for the refused context would keep that context's buffers.
+TEST(Contexts, WorkAfterOneOfAnotherFormatWasRefused) {
+    GLWindow window(2), otherFormat(6);
+    const ULONG wrong = CreateContext(otherFormat.dc), right = CreateContext(window.dc);
+    EXPECT_FALSE(SetContext(window.dc, wrong));
+    EXPECT_TRUE(SetContext(window.dc, right));
+}
+
+TEST(Contexts, MayBeSetAgainWithoutARelease) {
+    GLWindow window;
+    HDC sameWindow = GetDC(window.window);
+    const ULONG first = CreateContext(window.dc), second = CreateContext(window.dc);
+    const uint32_t* table = SetContext(window.dc, first);
+    ASSERT_TRUE(table);
+    EXPECT_EQ(SetContext(window.dc, first), table);
+    EXPECT_EQ(SetContext(sameWindow, first), table);
+    SwapWindow(window.dc);  // goes through all contexts of the window
+    ASSERT_TRUE(SetContext(window.dc, second));
+    Sim::RunThread([&] { EXPECT_TRUE(DeleteContext(first)); });
+    SwapWindow(window.dc);
+    ReleaseDC(window.window, sameWindow);
+}
+
+TEST(Contexts, ComeBackAfterHandleZero) {
+    GLWindow window;
+    const ULONG context = CreateContext(window.dc);
+    const uint32_t* table = SetContext(window.dc, context);
+    ASSERT_TRUE(table);
+    const uint32_t begin = table[1 + 7];
+    EXPECT_NE(SetContext(window.dc, 0), table);
+    EXPECT_EQ(SetContext(window.dc, context), table);
+    EXPECT_EQ(table[1 + 7], begin);
+}
+
+// Every allocation on the way to a current context fails once.
+TEST(Contexts, LeaveNothingWhenMemoryRunsOut) {
+    GLWindow window;
+    ASSERT_TRUE(Sim::LoadDriver());
+    const Sim::OpenObjects before = Sim::Open();
+    ULONG context = 0;
+    for (int skip = 0; !context; ++skip) {
+        ASSERT_LT(skip, 1000);
+        Sim::Fail("GlobalAlloc", skip);
+        context = CreateContext(window.dc);
+        Sim::StopFailing("GlobalAlloc");
+        if (!context) {
+            EXPECT_EQ(Sim::Open(), before) << Sim::Describe(Sim::Open());
+        }
+    }
+    const Sim::OpenObjects created = Sim::Open();
+    const uint32_t* table = nullptr;
+    for (int skip = 0; !table; ++skip) {
+        ASSERT_LT(skip, 1000);
+        Sim::Fail("GlobalAlloc", skip);
+        table = SetContext(window.dc, context);
+        Sim::StopFailing("GlobalAlloc");
+    }
+    EXPECT_TRUE(DeleteContext(context));
+    window.Destroy();
+    EXPECT_LE(Sim::Open().globalBlocks, created.globalBlocks);
+}
+
+}  // namespace
