@@ -16,7 +16,6 @@ TEST(Drawables, GoWithTheirWindow) {
         ASSERT_TRUE(SetContext(child.dc, context));
         // The child's own message follows its parent's.
         parent.Destroy();
-        child.window = nullptr;
         EXPECT_FALSE(SwapWindow(child.dc));
         EXPECT_TRUE(DeleteContext(context));
     }

@@ -15,7 +15,7 @@ int Resizes, Destructions;
 
 // A window with a drawable and a context on it that counts what it hears.
 struct Drawable {
-    Drawable(int width, int height) : window(2, width, height), context(std::make_unique<GLContext>()) {
+    Drawable(int width, int height) : window(width, height), context(std::make_unique<GLContext>()) {
         EXPECT_TRUE(DllMain(GetModuleHandleA(nullptr), DLL_PROCESS_ATTACH, nullptr));
         context->allocator.owner = &record;
         context->lifecycle.notifyResize = [](GLContext*) { return ++Resizes > 0; };
@@ -28,7 +28,7 @@ struct Drawable {
     }
     ~Drawable() {
         DetachContextFromDrawable(&record);
-        EXPECT_EQ(ReleaseDrawable(drawable), !window.window);
+        EXPECT_EQ(ReleaseDrawable(drawable), !IsWindow(window.window));
         EXPECT_TRUE(DllMain(GetModuleHandleA(nullptr), DLL_PROCESS_DETACH, nullptr));
     }
     void LockOnce() {
@@ -36,7 +36,7 @@ struct Drawable {
         UnlockDrawable(&drawable->buffers);
     }
 
-    GLWindow window;
+    TestWindow window;
     std::unique_ptr<GLContext> context;
     WglContextRecord record = {};
     DrawableRecord* drawable;
