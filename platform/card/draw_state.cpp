@@ -19,31 +19,31 @@ uint32_t Pitch(uint32_t word) {
 bool DecodeColorFormat(uint32_t code, PixelFormat* format) {
     switch (code & ~0x40u) {
         case 0x34:
-            *format = {4, {{16, 8}, {8, 8}, {0, 8}, {24, 0}}};
+            *format = {4, {{0, 8}, {8, 8}, {16, 8}, {24, 0}}};
             break;
         case 0x30:
-            *format = {4, {{16, 8}, {8, 8}, {0, 8}, {28, 1}}};
+            *format = {4, {{0, 8}, {8, 8}, {16, 8}, {28, 1}}};
             break;
         case 0x31:
-            *format = {4, {{16, 8}, {8, 8}, {0, 8}, {30, 2}}};
+            *format = {4, {{0, 8}, {8, 8}, {16, 8}, {30, 2}}};
             break;
         case 0x32:
-            *format = {4, {{16, 8}, {8, 8}, {0, 8}, {28, 4}}};
+            *format = {4, {{0, 8}, {8, 8}, {16, 8}, {28, 4}}};
             break;
         case 0x33:
-            *format = {4, {{16, 8}, {8, 8}, {0, 8}, {24, 8}}};
+            *format = {4, {{0, 8}, {8, 8}, {16, 8}, {24, 8}}};
             break;
         case 0x10:
-            *format = {2, {{10, 5}, {5, 5}, {0, 5}, {15, 0}}};
+            *format = {2, {{0, 5}, {5, 5}, {10, 5}, {15, 0}}};
             break;
         case 0x11:
-            *format = {2, {{11, 5}, {5, 6}, {0, 5}, {16, 0}}};
+            *format = {2, {{0, 5}, {5, 6}, {11, 5}, {16, 0}}};
             break;
         case 0x12:
-            *format = {2, {{10, 5}, {5, 5}, {0, 5}, {15, 1}}};
+            *format = {2, {{0, 5}, {5, 5}, {10, 5}, {15, 1}}};
             break;
         case 0x13:
-            *format = {2, {{8, 4}, {4, 4}, {0, 4}, {12, 4}}};
+            *format = {2, {{0, 4}, {4, 4}, {8, 4}, {12, 4}}};
             break;
         default:
             return false;
@@ -149,18 +149,14 @@ void DecodeColors(DrawState& state, uint32_t enable0) {
                 Fault("unknown fog form in " + Hex(fog));
         }
     }
-    const uint32_t constant = RegisterWord(REG_BLEND_1);
-    for (int i = 0; i < 3; ++i) {
-        state.fogColor[i] = static_cast<uint8_t>(Bits(fog, 16 - 8 * i, 8));
-        state.blendConstant[i] = static_cast<uint8_t>(Bits(constant, 16 - 8 * i, 8));
-    }
-    state.blendConstant[3] = static_cast<uint8_t>(constant >> 24);
+    state.fogColor = fog & 0xFFFFFF;
     state.fogEnd = static_cast<float>(static_cast<int32_t>(RegisterWord(REG_FOG1))) / 64;
     state.fogScale = static_cast<float>(static_cast<int32_t>(RegisterWord(REG_FOG2))) / 1024;
     state.fogDensity = DecodeFloat18(RegisterWord(REG_FOG3));
 
     const uint32_t blend = RegisterWord(REG_BLEND_0);
     state.blend = Bit(enable0, 1);
+    state.blendConstant = RegisterWord(REG_BLEND_1);
     constexpr BlendEquation Equations[] = {BlendEquation::Add,     BlendEquation::Subtract,
                                            BlendEquation::Maximum, BlendEquation::Minimum,
                                            BlendEquation::Add,     BlendEquation::ReverseSubtract};

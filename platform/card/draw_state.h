@@ -30,7 +30,7 @@ struct PixelFormat {
     int bytes;
     struct Channel {
         uint8_t shift, bits;
-    } channels[4];  // red, green, blue, alpha
+    } channels[4];  // blue, green, red, alpha
 };
 
 // The floats keep the leading mantissa bits of a depth from 0 to 1, so that their words compare like integers.
@@ -76,12 +76,12 @@ struct DrawState {
     // Colours
     bool secondaryColor;
     FogKind fog;
-    uint8_t fogColor[3];
+    uint32_t fogColor;  // 0xRRGGBB
     float fogEnd, fogScale, fogDensity;
     bool blend;
     BlendEquation blendEquation;
     BlendFactor sourceFactor, destinationFactor;
-    uint8_t blendConstant[4];
+    uint32_t blendConstant;  // 0xAARRGGBB
 
     // Primitives
     PrimitiveKind kind;

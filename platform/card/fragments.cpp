@@ -15,10 +15,10 @@ namespace {
 
 // ---- Surfaces
 
-bool FindTarget(const Surface& surface, const char* user, Target* target) {
+bool FindTarget(const Surface& surface, int bytesPerPixel, const char* user, Target* target) {
     const VideoMemory::Surface* found = VideoMemory::Find(surface.offset, 1);
-    if (!found) {
-        Fault(std::string(user) + " at offset " + std::to_string(surface.offset) + " is in no live surface");
+    if (!found || surface.offset % static_cast<uint32_t>(bytesPerPixel)) {
+        Fault(std::string(user) + " at offset " + std::to_string(surface.offset) + " is no pixel of a live surface");
         return false;
     }
     *target = {VideoMemory::Base() + surface.offset, surface.pitch, found->offset + found->size - surface.offset};
@@ -38,31 +38,40 @@ uint8_t* RowOf(Target& target, const Run& run, int bytes) {
     return target.start + first;
 }
 
+int DepthBytes(const DrawState& state) {
+    return state.depthFormat == DepthFormat::Integer16 ? 2 : 4;
+}
+
 bool NeedsDepth(const DrawState& state) {
     return state.depthTest || state.depthWrite || state.stencilTest;
 }
 
 // ---- Depth and stencil
 
-template <class T> bool Passes(Compare function, T value, T reference) {
+// Calls `body` with the comparison as a function, so that its loop has no choice in it.
+template <class Body> auto WithCompare(Compare function, const Body& body) {
     switch (function) {
         case Compare::Never:
-            return false;
+            return body([](uint32_t, uint32_t) { return false; });
         case Compare::Less:
-            return value < reference;
+            return body([](uint32_t a, uint32_t b) { return a < b; });
         case Compare::Equal:
-            return value == reference;
+            return body([](uint32_t a, uint32_t b) { return a == b; });
         case Compare::LessEqual:
-            return value <= reference;
+            return body([](uint32_t a, uint32_t b) { return a <= b; });
         case Compare::Greater:
-            return value > reference;
+            return body([](uint32_t a, uint32_t b) { return a > b; });
         case Compare::NotEqual:
-            return value != reference;
+            return body([](uint32_t a, uint32_t b) { return a != b; });
         case Compare::GreaterEqual:
-            return value >= reference;
+            return body([](uint32_t a, uint32_t b) { return a >= b; });
         default:
-            return true;
+            return body([](uint32_t, uint32_t) { return true; });
     }
+}
+
+bool Passes(Compare function, uint32_t value, uint32_t reference) {
+    return WithCompare(function, [&](auto passes) { return passes(value, reference); });
 }
 
 // The leading bits of a float: its exponent with a smaller bias, and some of its mantissa.
@@ -72,19 +81,23 @@ template <int ExponentBits, int MantissaBits> uint32_t EncodeFloat(float depth) 
     return bits >> 23 <= Lost ? 0 : (bits - (Lost << 23)) >> (23 - MantissaBits);
 }
 
-uint32_t EncodeDepth(DepthFormat format, float depth) {
-    depth = depth > 0 ? std::min(depth, 1.0f) : 0;
+void EncodeDepth(DepthFormat format, const Run& run, uint32_t* out) {
+    const auto encode = [&](auto convert) {
+        for (int i = 0; i < run.count; ++i) {
+            out[i] = convert(run.depth[i] > 0 ? std::min(run.depth[i], 1.0f) : 0);
+        }
+    };
     switch (format) {
         case DepthFormat::Integer16:
-            return static_cast<uint32_t>(depth * 65535.0f);
+            return encode([](float depth) { return static_cast<uint32_t>(depth * 65535.0f); });
         case DepthFormat::Integer32:
-            return static_cast<uint32_t>(double{depth} * 4294967295.0);
+            return encode([](float depth) { return static_cast<uint32_t>(double{depth} * 4294967295.0); });
         case DepthFormat::Float7_19:
-            return EncodeFloat<7, 19>(depth);
+            return encode(EncodeFloat<7, 19>);
         case DepthFormat::Float7_17Stencil:
-            return EncodeFloat<7, 17>(depth);
-        default:
-            return EncodeFloat<5, 19>(depth);
+            return encode(EncodeFloat<7, 17>);
+        case DepthFormat::Float5_19Stencil:
+            return encode(EncodeFloat<5, 19>);
     }
 }
 
@@ -117,7 +130,7 @@ uint8_t Apply(StencilAction action, uint8_t value, uint8_t reference) {
 uint32_t TestStencil(const DrawState& state, uint32_t stored, uint32_t depth, uint8_t* live) {
     const auto old = static_cast<uint8_t>(stored >> 24);
     const auto mask = state.stencilMask;
-    const bool passes = Passes<uint8_t>(state.stencilFunction, state.stencilReference & mask, old & mask);
+    const bool passes = Passes(state.stencilFunction, state.stencilReference & mask, old & mask);
     const bool nearer = !state.depthTest || Passes(state.depthFunction, depth, stored & 0xFFFFFF);
     const StencilAction action = !passes ? state.stencilFail : !nearer ? state.stencilDepthFail : state.stencilPass;
     *live = passes && nearer;
@@ -128,28 +141,33 @@ uint32_t TestStencil(const DrawState& state, uint32_t stored, uint32_t depth, ui
 template <class T> void TestDepth(const DrawState& state, const Run& run, uint8_t* row, uint8_t* live) {
     T* stored = reinterpret_cast<T*>(row);
     const bool packed = HasStencil(state.depthFormat);
-    const bool stencil = state.stencilTest && packed;
     const auto compared = static_cast<T>(packed ? 0xFFFFFF : ~0u);
-    const auto written = static_cast<T>(!state.depthWrite ? 0 : stencil ? state.depthMask : state.depthMask & compared);
-    for (int i = 0; i < run.count; ++i) {
-        if (!live[i]) {
-            continue;
+    uint32_t depth[RunLimit];
+    EncodeDepth(state.depthFormat, run, depth);
+    if (packed && state.stencilTest) {
+        const uint32_t written = state.depthWrite ? state.depthMask : 0;
+        for (int i = 0; i < run.count; ++i) {
+            if (live[i]) {
+                const uint32_t value = TestStencil(state, stored[i], depth[i], &live[i]);
+                stored[i] = static_cast<T>((stored[i] & ~written) | (value & written));
+            }
         }
-        auto value = static_cast<T>(EncodeDepth(state.depthFormat, run.depth[i]));
-        if (stencil) {
-            value = static_cast<T>(TestStencil(state, stored[i], value, &live[i]));
-        } else if (state.depthTest && !Passes<T>(state.depthFunction, value, stored[i] & compared)) {
-            live[i] = 0;
-            continue;
-        }
-        stored[i] = static_cast<T>((stored[i] & ~written) | (value & written));
+        return;
     }
+    const auto written = static_cast<T>(state.depthWrite ? state.depthMask & compared : 0);
+    WithCompare(state.depthTest ? state.depthFunction : Compare::Always, [&](auto passes) {
+        for (int i = 0; i < run.count; ++i) {
+            const T old = stored[i];
+            live[i] = live[i] && passes(depth[i], old & compared);
+            stored[i] = static_cast<T>(live[i] ? (old & ~written) | (depth[i] & written) : old);
+        }
+    });
 }
 
 bool TestDepth(Drawing& drawing, Run& run) {
     bool any = false;
     for (int i = 0; i < drawing.outputCount; ++i) {
-        const int bytes = drawing.state.depthFormat == DepthFormat::Integer16 ? 2 : 4;
+        const int bytes = DepthBytes(drawing.state);
         uint8_t* row = RowOf(drawing.outputs[i].depth, run, bytes);
         if (!row) {
             memset(run.live[i], 0, static_cast<size_t>(run.count));
@@ -164,6 +182,12 @@ bool TestDepth(Drawing& drawing, Run& run) {
 }
 
 // ---- Colour
+
+// Rounds to the nearest; the value goes up to 255 x 255.
+uint8_t DivideBy255(uint32_t value) {
+    value += 128;
+    return static_cast<uint8_t>((value + (value >> 8)) >> 8);
+}
 
 void AddSecondary(Run& run) {
     for (int i = 0; i < run.count; ++i) {
@@ -197,120 +221,147 @@ void AddFog(const DrawState& state, Run& run) {
     for (int i = 0; i < run.count; ++i) {
         const uint32_t factor = FogFactor(state, run, i);
         for (int c = 0; c < 3; ++c) {
-            run.color[i][c] =
-                static_cast<uint8_t>((run.color[i][c] * factor + state.fogColor[c] * (255 - factor) + 127) / 255);
+            const uint32_t fog = state.fogColor >> 8 * c & 0xFF;
+            run.color[i][c] = DivideBy255(run.color[i][c] * factor + fog * (255 - factor));
         }
     }
 }
 
 void TestAlpha(const Drawing& drawing, Run& run) {
-    for (int i = 0; i < run.count; ++i) {
-        if (!Passes(drawing.state.alphaFunction, run.color[i][3], drawing.state.alphaReference)) {
-            run.live[0][i] = run.live[1][i] = 0;
+    WithCompare(drawing.state.alphaFunction, [&](auto passes) {
+        for (int i = 0; i < run.count; ++i) {
+            const bool live = passes(run.color[i][3], drawing.state.alphaReference);
+            run.live[0][i] = run.live[0][i] && live;
+            run.live[1][i] = run.live[1][i] && live;
         }
-    }
+    });
 }
 
 // ---- Pixels
 
-using Rgba = uint8_t[4];
-
-uint8_t Widen(uint32_t field, int bits) {
-    switch (bits) {
-        case 0:
-            return 255;  // a format without alpha counts as opaque
-        case 8:
-            return static_cast<uint8_t>(field);
-        default: {
-            const uint32_t most = (1u << bits) - 1;
-            return static_cast<uint8_t>((field * 510 + most) / (2 * most));
-        }
-    }
+bool HasWholeBytes(const PixelFormat& format) {
+    return format.bytes == 4 && format.channels[0].shift == 0;
 }
 
-void Unpack(const PixelFormat& format, uint32_t pixel, Rgba& color) {
+uint8_t Widen(uint32_t field, int bits) {
+    if (!bits) {
+        return 255;  // a format without alpha counts as opaque
+    }
+    const uint32_t most = (1u << bits) - 1;
+    return static_cast<uint8_t>((field * 510 + most) / (2 * most));
+}
+
+template <class T> void Unpack(const PixelFormat& format, const T* pixels, int count, Color* colors) {
+    if (HasWholeBytes(format) && format.channels[3].bits == 8) {
+        memcpy(colors, pixels, static_cast<size_t>(count) * 4);
+        return;
+    }
     for (int c = 0; c < 4; ++c) {
         const auto [shift, bits] = format.channels[c];
-        color[c] = Widen(bits ? pixel >> shift & ((1u << bits) - 1) : 0, bits);
+        for (int i = 0; i < count; ++i) {
+            colors[i][c] = Widen(bits ? pixels[i] >> shift & ((1u << bits) - 1) : 0, bits);
+        }
     }
 }
 
 constexpr uint8_t Bayer[4][4] = {{0, 8, 2, 10}, {12, 4, 14, 6}, {3, 11, 1, 9}, {15, 7, 13, 5}};
 
-// `rounding` is added before the fraction is cut off, in 32nds.
-uint32_t Pack(const PixelFormat& format, const Rgba& color, uint32_t rounding) {
-    uint32_t pixel = 0;
-    for (int c = 0; c < 4; ++c) {
-        const auto [shift, bits] = format.channels[c];
-        if (bits == 8) {
-            pixel |= uint32_t{color[c]} << shift;
-        } else if (bits) {
-            const uint32_t most = (1u << bits) - 1;
-            pixel |= std::min((color[c] * most * 32 + rounding * 255) / (255 * 32), most) << shift;
-        }
-    }
-    return pixel;
-}
-
-void Factor(BlendFactor factor, const Rgba& source, const Rgba& destination, const Rgba& constant, uint32_t (&out)[4]) {
-    const auto set = [&](const Rgba& color, bool inverted) {
-        for (int c = 0; c < 4; ++c) {
-            out[c] = inverted ? 255u - color[c] : color[c];
-        }
-    };
-    const auto setAll = [&](uint32_t value) { std::fill_n(out, 4, value); };
-    switch (factor) {
-        case BlendFactor::Zero:
-            return setAll(0);
-        case BlendFactor::One:
-            return setAll(255);
-        case BlendFactor::SourceColor:
-        case BlendFactor::OneMinusSourceColor:
-            return set(source, factor == BlendFactor::OneMinusSourceColor);
-        case BlendFactor::SourceAlpha:
-            return setAll(source[3]);
-        case BlendFactor::OneMinusSourceAlpha:
-            return setAll(255u - source[3]);
-        case BlendFactor::DestinationAlpha:
-            return setAll(destination[3]);
-        case BlendFactor::OneMinusDestinationAlpha:
-            return setAll(255u - destination[3]);
-        case BlendFactor::DestinationColor:
-        case BlendFactor::OneMinusDestinationColor:
-            return set(destination, factor == BlendFactor::OneMinusDestinationColor);
-        case BlendFactor::SourceAlphaSaturate:
-            setAll(std::min<uint32_t>(source[3], 255u - destination[3]));
-            out[3] = 255;
-            return;
-        case BlendFactor::ConstantColor:
-        case BlendFactor::OneMinusConstantColor:
-            return set(constant, factor == BlendFactor::OneMinusConstantColor);
-        case BlendFactor::ConstantAlpha:
-            return setAll(constant[3]);
-        case BlendFactor::OneMinusConstantAlpha:
-            return setAll(255u - constant[3]);
-    }
-}
-
-void Blend(const DrawState& state, const Rgba& source, const Rgba& destination, Rgba& result) {
-    if (state.blendEquation == BlendEquation::Minimum || state.blendEquation == BlendEquation::Maximum) {
-        for (int c = 0; c < 4; ++c) {
-            result[c] = state.blendEquation == BlendEquation::Minimum ? std::min(source[c], destination[c])
-                                                                      : std::max(source[c], destination[c]);
+// Colours as the surface stores them. Narrow channels are rounded, or dithered by the place of the pixel.
+void Pack(const DrawState& state, const Run& run, const Color* colors, uint32_t* pixels) {
+    const PixelFormat& format = state.colorFormat;
+    if (HasWholeBytes(format)) {
+        const auto [shift, bits] = format.channels[3];
+        const uint32_t kept = 0xFFFFFF | ((1u << bits) - 1) << shift;
+        for (int i = 0; i < run.count; ++i) {
+            uint32_t word;
+            memcpy(&word, colors[i], 4);
+            // Alpha of fewer bits stands at an odd place.
+            pixels[i] = bits % 8 ? (word & 0xFFFFFF) | (word >> (32 - bits)) << shift : word & kept;
         }
         return;
     }
-    uint32_t sourceFactor[4], destinationFactor[4];
-    Factor(state.sourceFactor, source, destination, state.blendConstant, sourceFactor);
-    Factor(state.destinationFactor, source, destination, state.blendConstant, destinationFactor);
+    std::fill_n(pixels, run.count, 0);
     for (int c = 0; c < 4; ++c) {
-        const auto a = static_cast<int>(source[c] * sourceFactor[c]);
-        const auto b = static_cast<int>(destination[c] * destinationFactor[c]);
-        const int sum = state.blendEquation == BlendEquation::Add        ? a + b
-                        : state.blendEquation == BlendEquation::Subtract ? a - b
-                                                                         : b - a;
-        result[c] = static_cast<uint8_t>(std::clamp((sum + 127) / 255, 0, 255));
+        const auto [shift, bits] = format.channels[c];
+        const uint32_t most = (1u << bits) - 1;
+        for (int i = 0; i < run.count && bits; ++i) {
+            const uint32_t rounding = state.dither ? 2u * Bayer[run.y & 3][(run.x + i) & 3] + 1 : 16;
+            const uint32_t value = bits == 8 ? colors[i][c] : (colors[i][c] * most * 32 + rounding * 255) / (255 * 32);
+            pixels[i] |= std::min(value, most) << shift;
+        }
     }
+}
+
+// The factors of a run's pixels, from 0 to 255.
+void FillFactors(BlendFactor factor, uint32_t constant, const Color* source, const Color* destination, int count,
+                 Color* out) {
+    const auto fill = [&](auto value) {
+        for (int i = 0; i < count; ++i) {
+            for (int c = 0; c < 4; ++c) {
+                out[i][c] = static_cast<uint8_t>(value(source[i], destination[i], c));
+            }
+        }
+    };
+    const auto constantAt = [constant](int c) { return constant >> 8 * c & 0xFF; };
+    switch (factor) {
+        case BlendFactor::Zero:
+            return fill([](const Color&, const Color&, int) { return 0; });
+        case BlendFactor::One:
+            return fill([](const Color&, const Color&, int) { return 255; });
+        case BlendFactor::SourceColor:
+            return fill([](const Color& s, const Color&, int c) { return s[c]; });
+        case BlendFactor::OneMinusSourceColor:
+            return fill([](const Color& s, const Color&, int c) { return 255 - s[c]; });
+        case BlendFactor::SourceAlpha:
+            return fill([](const Color& s, const Color&, int) { return s[3]; });
+        case BlendFactor::OneMinusSourceAlpha:
+            return fill([](const Color& s, const Color&, int) { return 255 - s[3]; });
+        case BlendFactor::DestinationAlpha:
+            return fill([](const Color&, const Color& d, int) { return d[3]; });
+        case BlendFactor::OneMinusDestinationAlpha:
+            return fill([](const Color&, const Color& d, int) { return 255 - d[3]; });
+        case BlendFactor::DestinationColor:
+            return fill([](const Color&, const Color& d, int c) { return d[c]; });
+        case BlendFactor::OneMinusDestinationColor:
+            return fill([](const Color&, const Color& d, int c) { return 255 - d[c]; });
+        case BlendFactor::SourceAlphaSaturate:
+            return fill(
+                [](const Color& s, const Color& d, int c) { return c == 3 ? 255 : std::min(+s[3], 255 - d[3]); });
+        case BlendFactor::ConstantColor:
+            return fill([&](const Color&, const Color&, int c) { return constantAt(c); });
+        case BlendFactor::OneMinusConstantColor:
+            return fill([&](const Color&, const Color&, int c) { return 255 - constantAt(c); });
+        case BlendFactor::ConstantAlpha:
+            return fill([&](const Color&, const Color&, int) { return constantAt(3); });
+        case BlendFactor::OneMinusConstantAlpha:
+            return fill([&](const Color&, const Color&, int) { return 255 - constantAt(3); });
+    }
+}
+
+void Blend(const DrawState& state, const Color* source, const Color* destination, int count, Color* out) {
+    const auto combine = [&](auto value) {
+        for (int i = 0; i < count; ++i) {
+            for (int c = 0; c < 4; ++c) {
+                out[i][c] = value(i, c);
+            }
+        }
+    };
+    if (state.blendEquation == BlendEquation::Minimum) {
+        return combine([&](int i, int c) { return std::min(source[i][c], destination[i][c]); });
+    }
+    if (state.blendEquation == BlendEquation::Maximum) {
+        return combine([&](int i, int c) { return std::max(source[i][c], destination[i][c]); });
+    }
+    Color forSource[RunLimit], forDestination[RunLimit];
+    FillFactors(state.sourceFactor, state.blendConstant, source, destination, count, forSource);
+    FillFactors(state.destinationFactor, state.blendConstant, source, destination, count, forDestination);
+    const int sourceSign = state.blendEquation == BlendEquation::ReverseSubtract ? -1 : 1;
+    const int destinationSign = state.blendEquation == BlendEquation::Subtract ? -1 : 1;
+    combine([&](int i, int c) {
+        const int sum =
+            sourceSign * source[i][c] * forSource[i][c] + destinationSign * destination[i][c] * forDestination[i][c];
+        return DivideBy255(static_cast<uint32_t>(std::clamp(sum, 0, 255 * 255)));
+    });
 }
 
 uint32_t ApplyLogicOp(uint8_t op, uint32_t source, uint32_t destination) {
@@ -322,28 +373,24 @@ constexpr uint8_t LogicCopy = 0xC;
 
 template <class T> void WriteColors(const DrawState& state, const Run& run, uint8_t* row, const uint8_t* live) {
     T* stored = reinterpret_cast<T*>(row);
-    const PixelFormat& format = state.colorFormat;
-    const bool logic = state.logicOp != LogicCopy;
-    const bool blend = state.blend && !logic;
-    const auto mask = static_cast<T>(state.colorMask);
+    const Color* colors = run.color;
+    Color destination[RunLimit], blended[RunLimit];
+    if (state.blend && state.logicOp == LogicCopy) {
+        Unpack(state.colorFormat, stored, run.count, destination);
+        Blend(state, run.color, destination, run.count, blended);
+        colors = blended;
+    }
+    uint32_t pixels[RunLimit];
+    Pack(state, run, colors, pixels);
+    if (state.logicOp != LogicCopy) {
+        for (int i = 0; i < run.count; ++i) {
+            pixels[i] = ApplyLogicOp(state.logicOp, pixels[i], stored[i]);
+        }
+    }
+    const uint32_t mask = state.colorMask;
     for (int i = 0; i < run.count; ++i) {
-        if (!live[i]) {
-            continue;
-        }
-        Rgba blended;
-        const Rgba* color = &run.color[i];
-        if (blend) {
-            Rgba destination;
-            Unpack(format, stored[i], destination);
-            Blend(state, run.color[i], destination, blended);
-            color = &blended;
-        }
-        const uint32_t rounding = state.dither ? 2u * Bayer[run.y & 3][(run.x + i) & 3] + 1 : 16;
-        uint32_t pixel = Pack(format, *color, rounding);
-        if (logic) {
-            pixel = ApplyLogicOp(state.logicOp, pixel, stored[i]);
-        }
-        stored[i] = static_cast<T>((stored[i] & ~mask) | (pixel & mask));
+        const uint32_t changed = live[i] ? mask : 0;
+        stored[i] = static_cast<T>((stored[i] & ~changed) | (pixels[i] & changed));
     }
 }
 
@@ -361,8 +408,8 @@ bool PrepareDrawing(const DrawState& state, Drawing* drawing) {
     for (int i = 0; i < drawing->outputCount; ++i) {
         Output& output = drawing->outputs[i];
         output = {};
-        if ((state.colorMask && !FindTarget(colors[i], "colour buffer", &output.color)) ||
-            (NeedsDepth(state) && !FindTarget(depths[i], "depth buffer", &output.depth))) {
+        if ((state.colorMask && !FindTarget(colors[i], state.colorFormat.bytes, "colour buffer", &output.color)) ||
+            (NeedsDepth(state) && !FindTarget(depths[i], DepthBytes(state), "depth buffer", &output.depth))) {
             return false;
         }
     }
@@ -402,6 +449,25 @@ void FinishRun(Drawing& drawing, Run& run) {
             WriteColors<uint32_t>(state, run, row, run.live[i]);
         } else {
             WriteColors<uint16_t>(state, run, row, run.live[i]);
+        }
+    }
+}
+
+bool WritesPlainly(const DrawState& state) {
+    return !NeedsDepth(state) && !state.alphaTest && state.fog <= FogKind::Vertex && !state.blend &&
+           state.logicOp == LogicCopy && state.colorMask == ~0u && (!state.dither || HasWholeBytes(state.colorFormat));
+}
+
+void RepeatFirst(Drawing& drawing, const Run& run) {
+    for (int i = 0; i < drawing.outputCount; ++i) {
+        uint8_t* row = RowOf(drawing.outputs[i].color, run, drawing.state.colorFormat.bytes);
+        if (!row) {
+            continue;
+        }
+        if (drawing.state.colorFormat.bytes == 4) {
+            std::fill_n(reinterpret_cast<uint32_t*>(row), run.count, *reinterpret_cast<uint32_t*>(row));
+        } else {
+            std::fill_n(reinterpret_cast<uint16_t*>(row), run.count, *reinterpret_cast<uint16_t*>(row));
         }
     }
 }

@@ -52,6 +52,7 @@ struct Shading {
     Plane attributes[AttributeCount];
     bool constant[AttributeCount];
     bool needsW, needsSecondary;
+    bool plain;                         // one colour for all pixels, and nothing in the surface that changes it
     const struct Disc* disc = nullptr;  // of a round point
 };
 
@@ -74,7 +75,7 @@ void FillDepth(const Shading& shading, Run& run) {
     }
 }
 
-void FillAttribute(const Shading& shading, const Run& run, int attribute, const float* w, uint8_t (*out)[4], int c) {
+void FillAttribute(const Shading& shading, const Run& run, int attribute, const float* w, Color* out, int c) {
     const Plane& plane = shading.attributes[attribute];
     const auto start = static_cast<float>(plane.At(run.x, run.y));
     const auto step = static_cast<float>(plane.dx);
@@ -104,9 +105,9 @@ void FillColors(const DrawState& state, const Shading& shading, Run& run) {
     }
     const float* w = state.perspectiveColors ? run.distance : nullptr;
     for (int c = 0; c < 4; ++c) {
-        FillAttribute(shading, run, Red + c, w, run.color, c);
+        FillAttribute(shading, run, c, w, run.color, c);
         if (shading.needsSecondary) {
-            FillAttribute(shading, run, SecondaryRed + c, w, run.secondary, c);
+            FillAttribute(shading, run, SecondaryBlue + c, w, run.secondary, c);
         }
     }
     for (int i = 0; shading.disc && i < run.count; ++i) {
@@ -117,6 +118,17 @@ void FillColors(const DrawState& state, const Shading& shading, Run& run) {
 // Draws the pixels from `first` to before `end` of a row, inside the clip rectangle.
 void DrawRow(Drawing& drawing, const Shading& shading, int y, int first, int end) {
     Run run;
+    if (shading.plain) {
+        run.x = first;
+        run.y = y;
+        run.count = 1;
+        TestEarly(drawing, run);
+        FillColors(drawing.state, shading, run);
+        FinishRun(drawing, run);
+        run.count = end - first;
+        RepeatFirst(drawing, run);
+        return;
+    }
     for (run.x = first; run.x < end; run.x += run.count) {
         run.y = y;
         run.count = std::min(end - run.x, RunLimit);
@@ -147,6 +159,7 @@ Shading MakeShading(const DrawState& state, const Vertex* const* vertices, int c
     }
     const Vertex& last = *vertices[count - 1];
     const int attributes = shading.needsSecondary ? AttributeCount : Alpha + 1;
+    shading.plain = WritesPlainly(state);
     for (int a = 0; a < attributes; ++a) {
         const bool flat = !state.smooth && a != FogFactor;
         bool& constant = shading.constant[a];
@@ -157,6 +170,7 @@ Shading MakeShading(const DrawState& state, const Vertex* const* vertices, int c
         if (constant) {
             shading.attributes[a] = {last.attributes[a], 0, 0};
         } else {
+            shading.plain = false;
             shading.attributes[a] = plane([&](const Vertex& vertex) {
                 return double{vertex.attributes[a]} * (state.perspectiveColors ? vertex.inverseW : 1);
             });
@@ -181,6 +195,7 @@ void DrawDisc(Drawing& drawing, Shading& shading, const Disc& disc) {
     const Rectangle& clip = drawing.state.clip;
     const double reach = disc.radius + 0.5;
     shading.disc = &disc;
+    shading.plain = false;
     for (int y = std::max(Ceil(disc.y - reach), clip.top); y < std::min(Ceil(disc.y + reach), clip.bottom); ++y) {
         const double half = std::sqrt(std::max(reach * reach - (y - disc.y) * (y - disc.y), 0.0));
         const int first = std::max(Ceil(disc.x - half), clip.left), end = std::min(Ceil(disc.x + half), clip.right);
@@ -196,6 +211,16 @@ int RoundUpAtHalf(int value, int bits) {
 
 int RoundDownAtHalf(int value, int bits) {
     return CeilDivide(value - (1 << (bits - 1)), bits);
+}
+
+// The pixel that a line in a direction starts with. A line draws the pixels whose diamond it leaves, so that the next
+// one starts where it ends.
+int FirstPixel(int major, int minor, int direction, int bits) {
+    const int half = 1 << (bits - 1);
+    const int nearest = RoundUpAtHalf(major, bits);
+    const int along = (major - nearest * (1 << bits)) * direction;
+    const int across = std::abs(minor - RoundUpAtHalf(minor, bits) * (1 << bits));
+    return along + across > half ? nearest + direction : nearest;
 }
 
 }  // namespace
@@ -257,7 +282,7 @@ void DrawLine(Drawing& drawing, const Vertex& a, const Vertex& b) {
     if (!Snap(a, bits, &from) || !Snap(b, bits, &to)) {
         return;
     }
-    const bool steep = std::abs(to.y - from.y) > std::abs(to.x - from.x);
+    const bool steep = std::abs(to.y - from.y) >= std::abs(to.x - from.x);
     const int start = steep ? from.y : from.x, end = steep ? to.y : to.x;
     if (start == end) {
         return;
@@ -269,10 +294,9 @@ void DrawLine(Drawing& drawing, const Vertex& a, const Vertex& b) {
         const double atZero = values[0] - step * start * scale;
         return steep ? Plane{atZero, 0, step} : Plane{atZero, step, 0};
     });
-    // The first pixel belongs to the line, the last to the next one.
     const int direction = end > start ? 1 : -1;
-    const int first = direction > 0 ? CeilDivide(start, bits) : start >> bits;
-    const int behind = direction > 0 ? CeilDivide(end, bits) : end >> bits;
+    const int first = FirstPixel(start, steep ? from.x : from.y, direction, bits);
+    const int behind = FirstPixel(end, steep ? to.x : to.y, direction, bits);
     const double slope = static_cast<double>(steep ? to.x - from.x : to.y - from.y) / (end - start);
     const int minorStart = steep ? from.x : from.y;
     for (int major = first, count = 0; major != behind; major += direction, ++count) {

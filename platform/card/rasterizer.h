@@ -5,13 +5,20 @@
 
 namespace Card {
 
-enum Attribute { Red, Green, Blue, Alpha, SecondaryRed, SecondaryGreen, SecondaryBlue, FogFactor, AttributeCount };
+// In the order of the bytes of the two colour words.
+enum Attribute { Blue, Green, Red, Alpha, SecondaryBlue, SecondaryGreen, SecondaryRed, FogFactor, AttributeCount };
 
 struct Vertex {
     float x, y, z;
     float inverseW;
     float attributes[AttributeCount];  // 0 to 255
 };
+
+inline void TakeColorWord(uint32_t word, float* attributes) {
+    for (int i = 0; i < 4; ++i) {
+        attributes[i] = static_cast<float>(word >> 8 * i & 0xFF);
+    }
+}
 
 // Twice the area, positive for a triangle that runs clockwise on the screen.
 float SignedArea(const Vertex& a, const Vertex& b, const Vertex& c);

@@ -63,13 +63,8 @@ struct WindowPath {
         vertex->y = layout.Float(words, SlotY);
         vertex->z = layout.Float(words, SlotZ);
         vertex->inverseW = layout.Float(words, SlotInverseW, 1);
-        const uint32_t color = layout.Word(words, SlotColor, ~0u), secondary = layout.Word(words, SlotSecondary);
-        for (int c = 0; c < 3; ++c) {
-            vertex->attributes[Red + c] = static_cast<float>(Bits(color, 16 - 8 * c, 8));
-            vertex->attributes[SecondaryRed + c] = static_cast<float>(Bits(secondary, 16 - 8 * c, 8));
-        }
-        vertex->attributes[Alpha] = static_cast<float>(color >> 24);
-        vertex->attributes[FogFactor] = static_cast<float>(secondary >> 24);
+        TakeColorWord(layout.Word(words, SlotColor, ~0u), vertex->attributes);
+        TakeColorWord(layout.Word(words, SlotSecondary), vertex->attributes + SecondaryBlue);
     }
 
     void Point(const Vertex& vertex) const {

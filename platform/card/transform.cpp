@@ -162,8 +162,8 @@ float ClampColor(float value) {
 
 void Store(const TransformState& state, const Lit& lit, float* attributes) {
     for (int c = 0; c < 3; ++c) {
-        attributes[Red + c] = ClampColor(lit.color[c] + (state.singleColor ? lit.highlight[c] : 0));
-        attributes[SecondaryRed + c] = state.singleColor ? 0 : ClampColor(lit.highlight[c]);
+        attributes[Red - c] = ClampColor(lit.color[c] + (state.singleColor ? lit.highlight[c] : 0));
+        attributes[SecondaryRed - c] = state.singleColor ? 0 : ClampColor(lit.highlight[c]);
     }
     attributes[Alpha] = ClampColor(lit.color[3]);
 }
@@ -248,12 +248,8 @@ void Transform(const TransformState& state, const VertexLayout& layout, const ui
         out->outside |= !(out->distances[i] >= 0) ? 1u << i : 0;
     }
 
-    const uint32_t color = layout.Word(words, SlotColor, ~0u), secondary = layout.Word(words, SlotSecondary);
-    for (int c = 0; c < 3; ++c) {
-        out->attributes[Red + c] = static_cast<float>(color >> (16 - 8 * c) & 0xFF);
-        out->attributes[SecondaryRed + c] = static_cast<float>(secondary >> (16 - 8 * c) & 0xFF);
-    }
-    out->attributes[Alpha] = static_cast<float>(color >> 24);
+    TakeColorWord(layout.Word(words, SlotColor, ~0u), out->attributes);
+    TakeColorWord(layout.Word(words, SlotSecondary), out->attributes + SecondaryBlue);
     out->attributes[FogFactor] = FogOf(state, out->eyeDistance);
     if (!state.lighting) {
         std::copy_n(out->attributes, AttributeCount, out->otherAttributes);
@@ -269,8 +265,8 @@ void Transform(const TransformState& state, const VertexLayout& layout, const ui
     if (state.normalize) {
         Normalize(normal);
     }
-    float vertexColor[4];
-    std::copy_n(out->attributes, 4, vertexColor);
+    const float vertexColor[] = {out->attributes[Red], out->attributes[Green], out->attributes[Blue],
+                                 out->attributes[Alpha]};
     out->otherAttributes[FogFactor] = out->attributes[FogFactor];
     if (!state.twoSided) {
         Store(state, LightVertex(state, state.materials[0], vertexColor, eye, normal), out->attributes);

@@ -21,11 +21,6 @@ constexpr uint32_t Masks[][3] = {
     {0xFF0000, 0x00FF00, 0x0000FF},  // 24 and 32 bits
 };
 
-void SetUsualMasks(Canvas& canvas) {
-    const uint32_t* masks = Masks[canvas.bits >= 24 ? 3 : canvas.bits / 8];
-    std::copy_n(masks, 3, canvas.masks);
-}
-
 void WritePixel(const Canvas& canvas, int x, int y, uint32_t pixel) {
     uint8_t* row = canvas.pixels + static_cast<ptrdiff_t>(y) * canvas.pitch;
     if (canvas.bits == 1) {
@@ -36,11 +31,16 @@ void WritePixel(const Canvas& canvas, int x, int y, uint32_t pixel) {
     }
 }
 
+// Rows of bitmaps are whole double words.
+int64_t PitchOf(int64_t width, int bits) {
+    return (width * bits + 31) / 32 * 4;
+}
+
 // Gives a bitmap its zeroed pixels; false for a size or depth that can't be.
 bool AllocatePixels(GdiObject& bitmap, int64_t width, int64_t height, int bits, bool topDown) {
-    const int64_t pitch = (width * bits + 31) / 32 * 4;
-    const bool knownBits = bits == 1 || bits == 8 || bits == 16 || bits == 24 || bits == 32;
-    if (width <= 0 || height <= 0 || !knownBits || pitch * height > INT32_MAX) {
+    const int64_t pitch = PitchOf(width, bits);
+    const bool knownBits = bits == 1 || (bits && bits % 8 == 0 && bits <= 32);
+    if (width <= 0 || height <= 0 || !knownBits || pitch > INT32_MAX / height) {
         SetLastError(ERROR_INVALID_PARAMETER);
         return false;
     }
@@ -59,6 +59,17 @@ bool AllocatePixels(GdiObject& bitmap, int64_t width, int64_t height, int bits, 
     return true;
 }
 
+// Takes the colour masks behind a bitmap's header, when it has any; false for those that no channel of 8 bits fits.
+bool TakeMasks(Canvas& canvas, const BITMAPINFO& info) {
+    const DWORD compression = info.bmiHeader.biCompression;
+    if (compression != BI_BITFIELDS) {
+        return compression == BI_RGB;
+    }
+    memcpy(canvas.masks, info.bmiColors, sizeof canvas.masks);
+    return (canvas.bits == 16 || canvas.bits == 32) &&
+           std::all_of(canvas.masks, canvas.masks + 3, [](uint32_t mask) { return mask && std::popcount(mask) <= 8; });
+}
+
 HGDIOBJ AddObject(GdiObject object) {
     ++Counts.gdiObjects;
     return Objects.Add(std::move(object))->handle;
@@ -70,6 +81,10 @@ GdiObject* FindBitmap(HGDIOBJ handle) {
 }
 
 }  // namespace
+
+void SetUsualMasks(Canvas& canvas) {
+    std::copy_n(Masks[canvas.bits >= 24 ? 3 : canvas.bits / 8], 3, canvas.masks);
+}
 
 GdiObject* FindGdiObject(HGDIOBJ handle) {
     static std::vector<GdiObject>& stock = *[] {
@@ -219,8 +234,7 @@ HBITMAP WINAPI CreateDIBSection(HDC dc, const BITMAPINFO* info, UINT usage, void
         return nullptr;
     }
     const BITMAPINFOHEADER& header = info->bmiHeader;
-    const bool hasMasks = header.biCompression == BI_BITFIELDS && (header.biBitCount == 16 || header.biBitCount == 32);
-    if (header.biSize < sizeof header || section || (header.biCompression != BI_RGB && !hasMasks)) {
+    if (header.biSize < sizeof header || section) {
         SetLastError(ERROR_INVALID_PARAMETER);
         return nullptr;
     }
@@ -233,8 +247,9 @@ HBITMAP WINAPI CreateDIBSection(HDC dc, const BITMAPINFO* info, UINT usage, void
     if (!AllocatePixels(bitmap, header.biWidth, std::abs(height), header.biBitCount, height < 0)) {
         return nullptr;
     }
-    if (hasMasks) {
-        memcpy(bitmap.canvas.masks, info->bmiColors, sizeof bitmap.canvas.masks);
+    if (!TakeMasks(bitmap.canvas, *info)) {
+        SetLastError(ERROR_INVALID_PARAMETER);
+        return nullptr;
     }
     bitmap.header.biSizeImage = std::abs(bitmap.canvas.pitch) * bitmap.canvas.height;
     if (bits) {
@@ -362,15 +377,14 @@ int WINAPI GetDIBits(HDC dc, HBITMAP bitmap, UINT start, UINT lines, LPVOID bits
         return source.height;
     }
     Canvas target = {static_cast<uint8_t*>(bits), 0, header.biWidth, static_cast<int>(lines), header.biBitCount, {}};
-    if (target.bits != 16 && target.bits != 24 && target.bits != 32) {
+    SetUsualMasks(target);
+    const int64_t pitch = PitchOf(target.width, target.bits);
+    if ((target.bits != 16 && target.bits != 24 && target.bits != 32) || pitch <= 0 || pitch > INT32_MAX ||
+        !TakeMasks(target, *info)) {
         SetLastError(ERROR_INVALID_PARAMETER);
         return 0;
     }
-    target.pitch = (target.width * target.bits + 31) / 32 * 4;
-    SetUsualMasks(target);
-    if (header.biCompression == BI_BITFIELDS) {
-        memcpy(target.masks, info->bmiColors, sizeof target.masks);
-    }
+    target.pitch = static_cast<int>(pitch);
     // Scan lines count from the bottom, unless a negative height asks for the top first.
     const UINT height = source.height;
     const UINT count = start < height ? std::min(lines, height - start) : 0;

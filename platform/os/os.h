@@ -34,6 +34,8 @@ void Wait();
 extern void (*WaitHook)();
 void AdvanceClock(DWORD milliseconds);
 
+// Sets up the calling thread's environment block, for threads that CreateThread did not start.
+void PrepareThread();
 // Tells the OpenGL loader of a thread's start and end.
 extern void (*ThreadNotice)(bool starts, bool releaseContext);
 
@@ -70,6 +72,9 @@ extern ScreenImage (*ScreenImageHook)();
 bool ClientRectOnScreen(HWND window, RECT* rectangle);
 // The parts of the client area that show: inside the screen, not covered by the windows above.
 std::vector<RECT> VisibleClientParts(HWND window);
+// Writes the picture that SIM_PICTURE asks for: before each top window leaves the screen, and at the end of the process
+// when none did.
+void SavePicture(bool atEnd);
 // Counts up whenever the visible parts of any window may have changed.
 int ClipGeneration();
 

@@ -94,11 +94,11 @@ Canvas ScreenCanvas() {
         image.pixels = memory.data();
     }
     Canvas canvas = {image.pixels, image.pitch, mode.width, mode.height, mode.bits, {}};
+    SetUsualMasks(canvas);
     if (mode.redMask) {
-        std::copy_n(&mode.redMask, 3, canvas.masks);
-    } else {
-        constexpr uint32_t Palette[] = {0x07, 0x38, 0xC0};
-        std::copy_n(Palette, 3, canvas.masks);
+        canvas.masks[0] = mode.redMask;
+        canvas.masks[1] = mode.greenMask;
+        canvas.masks[2] = mode.blueMask;
     }
     return canvas;
 }

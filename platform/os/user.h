@@ -100,6 +100,7 @@ struct Canvas {
     int pitch, width, height, bits;
     uint32_t masks[3];  // red, green, blue
 };
+void SetUsualMasks(Canvas& canvas);  // those of its bit count
 void FillCanvas(const Canvas& canvas, RECT part, COLORREF color);
 uint32_t PixelOf(const Canvas& canvas, COLORREF color);
 uint32_t ReadPixel(const Canvas& canvas, int x, int y);

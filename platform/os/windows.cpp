@@ -91,24 +91,28 @@ void TellPlace(HWND window) {
     SendMessageA(window, WM_MOVE, 0, MAKELONG(origin.x, origin.y));
 }
 
+// Makes a window the process's active one; null when the process isn't active any more. Nobody waits for the threads
+// that are told.
 void Activate(HWND window) {
+    HWND former;
     {
         UserGuard guard(UserLock);
-        if (Active == window) {
-            return;
-        }
-        std::swap(Active, window);
+        former = std::exchange(Active, window);
     }
-    // `window` is now the one that was active.
-    if (!window) {
-        SendMessageA(Active, WM_ACTIVATEAPP, 1, 0);
-    } else {
-        SendMessageA(window, WM_ACTIVATE, 0, 0);
+    if (former == window) {
+        return;
     }
-    SendMessageA(Active, WM_ACTIVATE, 1, 0);
+    if (former) {
+        Notify(former, WM_ACTIVATE, 0, 0);
+    }
+    if (!former || !window) {
+        Notify(window ? window : former, WM_ACTIVATEAPP, window != nullptr, 0);
+    }
+    if (window) {
+        Notify(window, WM_ACTIVATE, 1, 0);
+    }
 }
 
-// Another window of the process becomes the active one, or the process isn't active any more.
 void Deactivate(HWND window) {
     HWND next = nullptr;
     {
@@ -117,15 +121,12 @@ void Deactivate(HWND window) {
             return;
         }
         for (const Window* other : Desktop().children) {
-            if (other->handle != window && (other->style & WS_VISIBLE) && other->queue == CurrentQueue()) {
+            if (!next && (other->style & WS_VISIBLE)) {
                 next = other->handle;
-                break;
             }
         }
-        Active = next;
     }
-    SendMessageA(window, WM_ACTIVATE, 0, 0);
-    SendMessageA(next ? next : window, next ? WM_ACTIVATE : WM_ACTIVATEAPP, next ? 1 : 0, 0);
+    Activate(next);
 }
 
 std::vector<HWND> Children(HWND window) {
@@ -164,10 +165,9 @@ void FinishDestroy(HWND window) {
 
 Window& Desktop() {
     static Window& desktop = *[] {
-        static WindowClass windowClass = {"#32769", {}, 1};
         auto* window = new Window{};
         window->handle = reinterpret_cast<HWND>(0x10000);
-        window->windowClass = &windowClass;
+        window->windowClass = new WindowClass{"#32769", {}, 1};
         window->style = WS_POPUP | WS_VISIBLE;
         return window;
     }();
@@ -364,6 +364,7 @@ BOOL WINAPI DestroyWindow(HWND window) {
         return FALSE;
     }
     std::vector<HWND> owned;
+    bool isOnScreen;
     {
         UserGuard guard(UserLock);
         const Window* record = FindWindow(window);
@@ -371,11 +372,15 @@ BOOL WINAPI DestroyWindow(HWND window) {
             SetLastError(record ? ERROR_ACCESS_DENIED : ERROR_INVALID_WINDOW_HANDLE);
             return FALSE;
         }
+        isOnScreen = record->parent == &Desktop() && Shows(*record);
         for (const auto& [handle, other] : Windows.objects) {
             if (other.owner == window && other.queue == record->queue) {
                 owned.push_back(other.handle);
             }
         }
+    }
+    if (isOnScreen) {
+        SavePicture(false);
     }
     for (HWND other : owned) {
         DestroyWindow(other);
@@ -498,7 +503,10 @@ LRESULT WINAPI DefWindowProcA(HWND window, UINT message, WPARAM wParam, LPARAM l
             if (!record || !wParam) {
                 return 0;
             }
-            return static_cast<LRESULT>(record->title.copy(reinterpret_cast<char*>(lParam), wParam - 1));
+            auto* text = reinterpret_cast<char*>(lParam);
+            const size_t length = record->title.copy(text, wParam - 1);
+            text[length] = 0;
+            return static_cast<LRESULT>(length);
         }
         case WM_WINDOWPOSCHANGED:
             if (const auto* place = reinterpret_cast<const WINDOWPOS*>(lParam)) {

@@ -1,0 +1,53 @@
+// What most tests begin with: a window with a pixel format and a context, made as ordinary programs make them.
+#pragma once
+
+#include <GL/gl.h>
+#include <gtest/gtest.h>
+#include <sim.h>
+
+#include <string>
+
+struct WindowOptions {
+    RECT client = {100, 50, 356, 306};  // the client area on the screen, or in the parent
+    const char* title = "Test";
+    const char* className = "TestWindow";
+    DWORD style = WS_POPUP | WS_VISIBLE;
+    HWND parent = nullptr;
+    WNDPROC procedure = DefWindowProcA;
+    int pixelFormat = 0;  // 0 for a usual one: two buffers, 24 bits of depth, 8 of stencil
+    bool context = true;  // false: only the window, without a pixel format
+};
+
+// The context is current on the thread that makes the window. The end, which must come on the same thread, takes all
+// away; a test that deletes the context itself sets it to null.
+struct TestWindow {
+    explicit TestWindow(const WindowOptions& options = {});
+    ~TestWindow();
+    TestWindow(const TestWindow&) = delete;
+
+    // One pixel of the screen as 0x00RRGGBB, counted from the upper left corner of the client area.
+    uint32_t ScreenPixel(int x, int y) const;
+
+    HWND window;
+    HDC dc = nullptr;
+    HGLRC context = nullptr;
+
+private:
+    std::string className;
+};
+
+// Runs the window procedures for all messages that wait; false when the thread is to end.
+bool PumpMessages();
+
+// One pixel of the current read buffer as 0xAARRGGBB, counted from the lower left corner.
+uint32_t ReadPixel(int x, int y);
+
+// For tests that must leave nothing open: unloads the driver at the end and compares the counts with those at the
+// start.
+class CountedTest : public testing::Test {
+protected:
+    void TearDown() override;
+
+private:
+    const Sim::OpenObjects start = Sim::Open();
+};
