@@ -1,8 +1,5 @@
 // Contexts by their handles: what the driver's exports answer to the loader, and to callers that break its rules.
-#include <gtest/gtest.h>
-
 #include "icd/driver_exports.h"
-#include "support/gl_window.h"
 
 namespace {
 
@@ -16,7 +13,7 @@ template <class Call> DWORD ErrorOf(Call call) {
 }
 
 TEST(Contexts, HaveHandlesThatNeverComeBack) {
-    GLWindow window;
+    FormatWindow window;
     EXPECT_EQ(CreateContext(window.dc), 1u);
     EXPECT_EQ(CreateContext(window.dc), 2u);
     EXPECT_TRUE(DeleteContext(1));
@@ -24,7 +21,7 @@ TEST(Contexts, HaveHandlesThatNeverComeBack) {
 }
 
 TEST(Contexts, RefuseWrongCalls) {
-    GLWindow window(2), otherFormat(6);
+    FormatWindow window(2), otherFormat(6);
     HDC dc = window.dc;
     const ULONG context = CreateContext(dc), other = CreateContext(dc), unknown = 99;
     HDC notWindow = reinterpret_cast<HDC>(0x1234);
@@ -58,29 +55,34 @@ TEST(Contexts, RefuseWrongCalls) {
 
 // A drawable made for the refused context would keep that context's buffers.
 TEST(Contexts, WorkAfterOneOfAnotherFormatWasRefused) {
-    GLWindow window(2), otherFormat(6);
+    FormatWindow window(2), otherFormat(6);
     const ULONG wrong = CreateContext(otherFormat.dc), right = CreateContext(window.dc);
     EXPECT_FALSE(SetContext(window.dc, wrong));
     EXPECT_TRUE(SetContext(window.dc, right));
 }
 
 TEST(Contexts, MayBeSetAgainWithoutARelease) {
-    GLWindow window;
-    HDC sameWindow = GetDC(window.window);
+    // Without CS_OWNDC each GetDC gives another device context.
+    const WNDCLASSA sharedClass = {.lpfnWndProc = DefWindowProcA, .lpszClassName = "SharedDC"};
+    ASSERT_TRUE(RegisterClassA(&sharedClass));
+    FormatWindow window(2, {.className = "SharedDC"});
+    HDC otherDC = GetDC(window.window);
+    ASSERT_NE(otherDC, window.dc);
+
     const ULONG first = CreateContext(window.dc), second = CreateContext(window.dc);
     const uint32_t* table = SetContext(window.dc, first);
     ASSERT_TRUE(table);
     EXPECT_EQ(SetContext(window.dc, first), table);
-    EXPECT_EQ(SetContext(sameWindow, first), table);
-    SwapWindow(window.dc);  // goes through all contexts of the window
+    EXPECT_EQ(SetContext(otherDC, first), table);
+    EXPECT_TRUE(SwapWindow(window.dc));  // goes through all contexts of the window
     ASSERT_TRUE(SetContext(window.dc, second));
     Sim::RunThread([&] { EXPECT_TRUE(DeleteContext(first)); });
-    SwapWindow(window.dc);
-    ReleaseDC(window.window, sameWindow);
+    EXPECT_TRUE(SwapWindow(otherDC));
+    ReleaseDC(window.window, otherDC);
 }
 
 TEST(Contexts, ComeBackAfterHandleZero) {
-    GLWindow window;
+    FormatWindow window;
     const ULONG context = CreateContext(window.dc);
     const uint32_t* table = SetContext(window.dc, context);
     ASSERT_TRUE(table);
@@ -92,30 +94,23 @@ TEST(Contexts, ComeBackAfterHandleZero) {
 
 // Every allocation on the way to a current context fails once.
 TEST(Contexts, LeaveNothingWhenMemoryRunsOut) {
-    GLWindow window;
-    ASSERT_TRUE(Sim::LoadDriver());
-    const Sim::OpenObjects before = Sim::Open();
-    ULONG context = 0;
-    for (int skip = 0; !context; ++skip) {
-        ASSERT_LT(skip, 1000);
-        Sim::Fail("GlobalAlloc", skip);
-        context = CreateContext(window.dc);
-        Sim::StopFailing("GlobalAlloc");
-        if (!context) {
-            EXPECT_EQ(Sim::Open(), before) << Sim::Describe(Sim::Open());
+    FormatWindow window;
+    auto tryWithFailures = [](auto attempt) {
+        decltype(attempt()) result = 0;
+        for (int skip = 0; !result; ++skip) {
+            const Sim::OpenObjects before = Sim::Open();
+            Sim::Fail("GlobalAlloc", skip);
+            result = attempt();
+            Sim::StopFailing("GlobalAlloc");
+            if (!result) {
+                EXPECT_EQ(Sim::Describe(Sim::Open()), Sim::Describe(before)) << "allocation " << skip;
+            }
         }
-    }
-    const Sim::OpenObjects created = Sim::Open();
-    const uint32_t* table = nullptr;
-    for (int skip = 0; !table; ++skip) {
-        ASSERT_LT(skip, 1000);
-        Sim::Fail("GlobalAlloc", skip);
-        table = SetContext(window.dc, context);
-        Sim::StopFailing("GlobalAlloc");
-    }
+        return result;
+    };
+    const ULONG context = tryWithFailures([&] { return CreateContext(window.dc); });
+    tryWithFailures([&] { return SetContext(window.dc, context); });
     EXPECT_TRUE(DeleteContext(context));
-    window.Destroy();
-    EXPECT_LE(Sim::Open().globalBlocks, created.globalBlocks);
 }
 
 }  // namespace

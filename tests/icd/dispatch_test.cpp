@@ -1,11 +1,7 @@
 // The tables and addresses through which OpenGL calls reach the driver.
-#include <GL/gl.h>
-#include <gtest/gtest.h>
-
 #include <sstream>
 
 #include "icd/driver_exports.h"
-#include "support/gl_window.h"
 
 namespace {
 
@@ -43,7 +39,7 @@ CallResult CallWithWords(uint32_t procedure, int words) {
 
 // Without a context every call does nothing, answers 0 and leaves the stack as it was.
 TEST(Dispatch, DoesNothingWithoutAContext) {
-    GLWindow window;
+    FormatWindow window;
     const uint32_t* table = SetContext(window.dc, 0);
     ASSERT_TRUE(table);
     EXPECT_EQ(table[0], 336u);
@@ -118,7 +114,7 @@ glNewBufferRegion glDeleteBufferRegion glReadBufferRegion glDrawBufferRegion glB
 )";
 
 TEST(Dispatch, GivesTheAddressOfEveryName) {
-    GLWindow window;
+    FormatWindow window;
     const ULONG context = CreateContext(window.dc);
     EXPECT_FALSE(GetProc("glActiveTexture"));
     EXPECT_EQ(GetLastError(), 0xC0070006);

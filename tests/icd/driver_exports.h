@@ -1,7 +1,14 @@
-// The driver's exports, called without the loader.
+// The driver's exports, called without the loader, and windows for them.
 #pragma once
 
-#include <sim.h>
+#include "support/test_window.h"
+
+// A window with a pixel format and no context.
+struct FormatWindow : TestWindow {
+    explicit FormatWindow(int format = 2, WindowOptions options = {}) : TestWindow((options.context = false, options)) {
+        EXPECT_TRUE(SetPixelFormat(dc, format, nullptr));
+    }
+};
 
 using LoaderCallback = void(WINAPI*)(const uint32_t* table);
 

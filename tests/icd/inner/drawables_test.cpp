@@ -1,13 +1,10 @@
 // What a drawable knows of its window, and what it tells its contexts.
-#include <gtest/gtest.h>
-#include <sim.h>
-
 #include <memory>
 
 #include "context/context.h"
 #include "icd/drawables.h"
 #include "icd/exports.h"
-#include "support/gl_window.h"
+#include "support/test_window.h"
 
 namespace {
 
@@ -15,20 +12,26 @@ int Resizes, Destructions;
 
 // A window with a drawable and a context on it that counts what it hears.
 struct Drawable {
-    Drawable(int width, int height) : window(width, height), context(std::make_unique<GLContext>()) {
+    Drawable(int width, int height)
+        : window({.client = {100, 50, 100 + width, 50 + height}, .context = false}),
+          context(std::make_unique<GLContext>()) {
         EXPECT_TRUE(DllMain(GetModuleHandleA(nullptr), DLL_PROCESS_ATTACH, nullptr));
         context->allocator.owner = &record;
         context->lifecycle.notifyResize = [](GLContext*) { return ++Resizes > 0; };
         context->lifecycle.notifyWindowDestroyed = [](GLContext*) { return ++Destructions > 0; };
         record.context = context.get();
+        GlobalLock lock;
         record.drawable = drawable = CreateDrawable(window.dc, window.window, record);
         ++drawable->refCount;
         RefreshDrawable(drawable);
         AttachContextToDrawable(&record);
     }
     ~Drawable() {
-        DetachContextFromDrawable(&record);
-        EXPECT_EQ(ReleaseDrawable(drawable), !IsWindow(window.window));
+        {
+            GlobalLock lock;
+            DetachContextFromDrawable(&record);
+            EXPECT_EQ(ReleaseDrawable(drawable), !IsWindow(window.window));
+        }
         EXPECT_TRUE(DllMain(GetModuleHandleA(nullptr), DLL_PROCESS_DETACH, nullptr));
     }
     void LockOnce() {
@@ -70,7 +73,7 @@ TEST(DrawableRecord, TellsItsContextsWhenTheyLockIt) {
     test.LockOnce();
     EXPECT_EQ(Resizes, 2);
 
-    test.window.Destroy();
+    DestroyWindow(test.window.window);
     EXPECT_EQ(test.drawable->width, 0);
     test.LockOnce();
     test.LockOnce();
