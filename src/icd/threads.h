@@ -6,7 +6,7 @@
 // From the start of process attach to the start of process detach; outside it context handles mean nothing.
 extern bool LibraryAttached;
 
-// The memory procedures of which every context gets a copy, with its record as the owner.
+// Every context gets a copy, with its own record as the owner.
 extern const AllocatorTable ContextAllocator;
 
 void CreateProcessLock();
