@@ -70,10 +70,18 @@ constexpr uint32_t EntryCount = 564;
 // read.
 enum AppPatchFlag : uint32_t {
     PatchNoMultitexture = 1u << 3,
+    PatchAllProjective = 1u << 5,
     PatchDecompressTextures = 3u << 6,
+    PatchNoFallback = 1u << 8,
+    PatchMoveOffEdge = 1u << 9,
+    PatchLessAsLequal = 1u << 10,
+    PatchNoDitherWithBlend = 1u << 11,
     PatchStencilInDepth = 1u << 12,  // set once stencil values lie in the depth buffer's words
     PatchClearByVertexPath = 1u << 13,
     PatchObjectBuffersInMemory = 1u << 22,
+    PatchFourComponentVertices = 1u << 23,
+    PatchChipClipPlanes = 1u << 24,
+    PatchNoSetupBit5 = 1u << 25,
     PatchNoStereoFunction = 1u << 28,
     PatchFlushAfterClear = 1u << 29,
     PatchFinishBeforeSwap = 1u << 30,
