@@ -81,6 +81,23 @@ TEST(Contexts, MayBeSetAgainWithoutARelease) {
     ReleaseDC(window.window, otherDC);
 }
 
+// It keeps the context until glEnd; a thread that ends there still gives it back.
+TEST(Contexts, StayInsideAPrimitive) {
+    TestWindow window;
+    glBegin(GL_TRIANGLES);
+    EXPECT_FALSE(wglMakeCurrent(nullptr, nullptr));
+    EXPECT_FALSE(wglDeleteContext(window.context));
+    glEnd();
+    EXPECT_TRUE(wglMakeCurrent(nullptr, nullptr));
+    Sim::RunThread(
+        [&] {
+            EXPECT_TRUE(wglMakeCurrent(window.dc, window.context));
+            glBegin(GL_TRIANGLES);
+        },
+        true, false);
+    EXPECT_TRUE(wglMakeCurrent(window.dc, window.context));
+}
+
 TEST(Contexts, ComeBackAfterHandleZero) {
     FormatWindow window;
     const ULONG context = CreateContext(window.dc);

@@ -80,6 +80,23 @@ TEST(DrawableRecord, TellsItsContextsWhenTheyLockIt) {
     EXPECT_EQ(Destructions, 1);
 }
 
+TEST(DrawableRecord, TellsAContextThatRefusedToGo) {
+    EXPECT_TRUE(DllMain(GetModuleHandleA(nullptr), DLL_PROCESS_ATTACH, nullptr));
+    TestWindow window({.context = false});
+    Sim::StorePixelFormat(window.dc, 2);
+    const DHGLRC handle = DrvCreateContext(window.dc);
+    ASSERT_TRUE(DrvSetContext(window.dc, handle, nullptr));
+    GLContext* context = GetCurrentContext();
+    context->lifecycle.loseCurrent = [](GLContext*) { return false; };
+    context->lifecycle.notifyResize = [](GLContext*) { return ++Resizes > 0; };
+    EXPECT_FALSE(DrvReleaseContext(handle));
+    EXPECT_EQ(GetCurrentContext(), context);
+    SetWindowPos(window.window, nullptr, 100, 50, 200, 100, SWP_NOZORDER);
+    LockDrawable(context->buffers.drawable, context);
+    UnlockDrawable(context->buffers.drawable);
+    EXPECT_EQ(Resizes, 1);
+}
+
 TEST(DrawableRecord, GathersSwapRectangles) {
     Drawable test(640, 480);
     DrawableBuffers* buffers = &test.drawable->buffers;
