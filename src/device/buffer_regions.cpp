@@ -21,18 +21,8 @@ struct BufferRegion {
     BufferRegion* next;
 };
 
-static BufferRegion* Regions;
+static BufferRegion* Regions;  // under the process lock
 static GLuint LastName;
-static CRITICAL_SECTION RegionLock;
-
-void InitBufferRegions() {
-    InitializeCriticalSection(&RegionLock);
-}
-
-struct RegionGuard {
-    RegionGuard() { EnterCriticalSection(&RegionLock); }
-    ~RegionGuard() { LeaveCriticalSection(&RegionLock); }
-};
 
 static BufferRegion** FindRegion(GLuint name) {
     BufferRegion** link = &Regions;
@@ -73,6 +63,14 @@ static void FreeRegionStorage(BufferRegion* region) {
     region->surface = nullptr;
     region->memory = nullptr;
     region->pixels = nullptr;
+}
+
+void DeleteBufferRegions() {
+    while (BufferRegion* region = Regions) {
+        Regions = region->next;
+        FreeRegionStorage(region);
+        WglFree(region);
+    }
 }
 
 static bool CreateRegionSurface(BufferRegion* region) {
@@ -190,7 +188,7 @@ GLuint APIENTRY glNewBufferRegion(GLenum type) {
     if (!buffer) {
         return 0;
     }
-    RegionGuard guard;
+    GlobalLock lock;
     auto* region = static_cast<BufferRegion*>(WglMalloc(sizeof(BufferRegion)));
     if (!region) {
         return 0;
@@ -208,7 +206,7 @@ void APIENTRY glDeleteBufferRegion(GLuint name) {
     if (!context) {
         return;
     }
-    RegionGuard guard;
+    GlobalLock lock;
     BufferRegion** link = FindRegion(name);
     if (BufferRegion* region = *link) {
         context->procs.finishEngine(context);  // which may still copy
@@ -223,7 +221,7 @@ void APIENTRY glReadBufferRegion(GLuint name, GLint x, GLint y, GLsizei width, G
     if (!context || width <= 0 || height <= 0) {
         return;
     }
-    RegionGuard guard;
+    GlobalLock lock;
     BufferRegion* region = *FindRegion(name);
     const BufferRecord* buffer = region ? RegionBuffer(context, region->type) : nullptr;
     if (!buffer || buffer->bytesPerPixel != region->bytesPerPixel) {
@@ -243,7 +241,7 @@ void APIENTRY glDrawBufferRegion(GLuint name, GLint x, GLint y, GLsizei width, G
     if (!context || width <= 0 || height <= 0 || x < 0 || y < 0) {
         return;
     }
-    RegionGuard guard;
+    GlobalLock lock;
     const BufferRegion* region = *FindRegion(name);
     const BufferRecord* buffer = region && region->pixels ? RegionBuffer(context, region->type) : nullptr;
     if (!buffer || buffer->bytesPerPixel != region->bytesPerPixel || width > region->width - x ||

@@ -5,18 +5,15 @@
 
 bool SubmissionOn = true;
 
-static bool HwProcessAttach(uint32_t threadId) {
-    if (!AttachDirectDraw(threadId)) {
-        return false;
-    }
-    InitBufferRegions();
-    return true;
+static bool HwProcessDetach(uint32_t threadId) {
+    DeleteBufferRegions();
+    return DetachDirectDraw(threadId);
 }
 
 const DeviceHookTable DeviceHooks = {
     .capabilities = VideoMemoryBuffers,
-    .processAttach = HwProcessAttach,
-    .processDetach = DetachDirectDraw,
+    .processAttach = AttachDirectDraw,
+    .processDetach = HwProcessDetach,
     .describePixelFormat = DescribePixelFormatHw,
     .invalidatePixelFormats = InvalidatePixelFormatTable,
     .createContext = CreateHwContext,
