@@ -72,6 +72,9 @@ void EmitFlushMarker2048(GLContext* context);
 void EmitFlushToggle1024(GLContext* context);
 void EmitFlushToggle2048(GLContext* context);
 
+// Where the 16-bit indices of a primitive go whose vertices glVertex writes itself.
+uint32_t* IndicesOfPrimitive(GLContext* context);
+
 // Closes whatever primitive is open.
 void ClosePrimitive(GLContext* context);
 // Closes, and makes room for an operation outside a primitive.

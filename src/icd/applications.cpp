@@ -137,42 +137,42 @@ struct PatchRow {
 };
 
 constexpr uint32_t ArenaPatches =
-    PatchShortTextures | PatchCompressRgba4 | PatchCompressRgba8 | PatchNoPrimFallback | PatchNudgeMatrix;
-constexpr uint32_t ViewperfPatches = PatchTransformClipPlanes | PatchNoSetupBit5 | PatchPackedColors;
+    PatchShortTextures | PatchCompressRgba4 | PatchCompressRgba8 | PatchNoFallback | PatchMoveOffEdge;
+constexpr uint32_t ViewperfPatches = PatchChipClipPlanes | PatchNoSetupBit5 | PatchPackedColors;
 
 static constexpr PatchRow Patches[] = {
     {AppQuake2, PatchNoMultitexture},
     {AppHalfLife, PatchNoMultitexture},
     {AppSoldierOfFortune, PatchNoMultitexture},
-    {AppQuake3, ArenaPatches, PatchNoBlendDither},
-    {AppWolfenstein, ArenaPatches, PatchNoBlendDither},
-    {AppJediKnight2, ArenaPatches, PatchNoBlendDither},
-    {AppMdk2, PatchShortTextures | PatchNoPrimFallback},
+    {AppQuake3, ArenaPatches, PatchNoDitherWithBlend},
+    {AppWolfenstein, ArenaPatches, PatchNoDitherWithBlend},
+    {AppJediKnight2, ArenaPatches, PatchNoDitherWithBlend},
+    {AppMdk2, PatchShortTextures | PatchNoFallback},
     {AppWheelOfTime, PatchShortTextures | PatchNoStereoFunction},
     {AppUnrealTournament, PatchShortTextures | PatchNoStereoFunction},
-    {AppVglGeneric, PatchShortTextures | PatchNoPrimFallback | PatchLessIsLessOrEqual},
+    {AppVglGeneric, PatchShortTextures | PatchNoFallback | PatchLessAsLequal},
     {AppDarkstar, PatchNoMipmaps},
-    {AppOni, PatchProjectiveTextures},
-    {AppSpecOps, PatchProjectiveTextures},
-    {AppExtReme, PatchProjectiveTextures},
-    {AppBblitGame, PatchProjectiveTextures},
-    {AppDescent3, PatchProjectiveTextures},
-    {AppViewPortWindow, PatchShortTextures | PatchNoPrimFallback},
+    {AppOni, PatchAllProjective},
+    {AppSpecOps, PatchAllProjective},
+    {AppExtReme, PatchAllProjective},
+    {AppBblitGame, PatchAllProjective},
+    {AppDescent3, PatchAllProjective},
+    {AppViewPortWindow, PatchShortTextures | PatchNoFallback},
     {AppGraphicsClass, PatchFlushAfterClear},
     {AppConformTest, 0, PatchTextureBufctl},
     {AppDesktop, 0, PatchTextureBufctl},
     {AppGLExcess, PatchShortTextures},
-    {AppSoldierOfFortune2, PatchCompressRgba4 | PatchCompressRgba8, PatchNoBlendDither},
-    {AppRich6, PatchLessIsLessOrEqual},
+    {AppSoldierOfFortune2, PatchCompressRgba4 | PatchCompressRgba8, PatchNoDitherWithBlend},
+    {AppRich6, PatchLessAsLequal},
     {AppNeverwinter, PatchFlushAfterClear | PatchFinishBeforeSwap},
     {AppViewperf6, ViewperfPatches},
     {AppViewperf7, ViewperfPatches},
     {AppMedalOfHonor, PatchFinishBeforeSwap},
-    {AppDoom, PatchObjectBuffersInMemory | PatchTransformSize4, PatchNoBlendDither},
+    {AppDoom, PatchObjectBuffersInMemory | PatchFourComponentVertices, PatchNoDitherWithBlend},
 };
 
 static uint32_t ChoosePatches(const GLContext* context) {
-    uint32_t flags = PatchNoBlendDither;
+    uint32_t flags = PatchNoDitherWithBlend;
     if (context->buffers.drawable->width > 640) {
         flags |= PatchTextureBufctl | PatchOneTextureBufctl;
     }
@@ -196,7 +196,7 @@ static uint32_t ChoosePatches(const GLContext* context) {
 static void PatchContext(GLContext* context) {
     context->applicationId = ApplicationId;
     context->appPatchFlags = ChoosePatches(context);
-    if (context->appPatchFlags & PatchProjectiveTextures) {
+    if (context->appPatchFlags & PatchAllProjective) {
         Config.disableFastToAGP = 1;
     }
     switch (ApplicationId) {
