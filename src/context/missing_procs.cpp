@@ -17,9 +17,6 @@ MISSING void UpdateLineStippleTexture(GLContext*) {}
 MISSING void UpdatePolygonStippleTexture(GLContext*) {}
 MISSING void CreateSmoothPointTexture(GLContext*) {}
 MISSING void UnpackStipple(GLContext*, const GLubyte*, PolygonStipple*) {}
-MISSING void UpdateMaterialState(GLContext*, uint32_t, uint32_t) {}
-MISSING void SpotDirectionChanged(GLContext*, int) {}
-MISSING void PickColorMaterialProcs(GLContext*) {}
 
 MISSING void RunSpanProcs(GLContext*) {}
 MISSING void RunSpanProcsFrontAndBack(GLContext*) {}
@@ -33,7 +30,6 @@ MISSING void PickFragmentStoreProcs(GLContext*) {}
 MISSING void PickBlendProcs(GLContext*) {}
 MISSING void ApplyDepthFlip(GLContext*) {}
 MISSING void RebuildAlphaTestTable(GLContext*) {}
-MISSING void ValidateLighting(GLContext*) {}
 MISSING void TransformLightsToObject(GLContext*) {}
 MISSING void PickClipInterpProcs(GLContext*) {}
 MISSING void ValidateVertexArrays(GLContext*) {}
@@ -239,19 +235,12 @@ MISSING bool InitVertexArrayState(GLContext*) {
 MISSING bool InitEvaluatorState(GLContext*) {
     return true;
 }
-MISSING bool InitLightingState(GLContext*) {
-    return true;
-}
-MISSING bool InitBatchPath(GLContext*) {
-    return true;
-}
 MISSING void FreeListState(GLContext*) {}
 MISSING void FreeTextureState(GLContext*) {}
 MISSING void FreeProgramState(GLContext*) {}
 MISSING void FreePixelState(GLContext*) {}
 MISSING void FreeVertexArrayState(GLContext*) {}
 MISSING void FreeEvaluatorState(GLContext*) {}
-MISSING void FreeLightingState(GLContext*) {}
 MISSING void BindTextureCore(GLContext*, int, int, uint32_t) {}
 MISSING void TextureParamsChanged(GLContext*, TextureObject*) {}
 MISSING void ResolveArrayObjects(GLContext*) {}

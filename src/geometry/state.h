@@ -72,9 +72,9 @@ template <class Proc> struct PrimitiveSlot { Proc proc, real, lazy; };
 
 // The procedures that the current state needs for vertices and primitives.
 struct GeometryProcs {
-    ProjectProc project[3];                      // for 2, 3 and 4 components
-    FinishProc finish[4];                        // by the size in the vertex flags
-    LightingProc light, lightTarget, lightFull;  // the last without the fog wrapper, for the raster position
+    ProjectProc project[3];         // for 2, 3 and 4 components
+    FinishProc finish[4];           // by the size in the vertex flags
+    LightingProc light, lightFull;  // the last without the fog wrapper, for the raster position
     TexGenProc texGen[MaxTextureUnits], texGenBase[MaxTextureUnits];
     VertexProc texCoords;
     float (*fogFactor)(GLContext*, const Vertex*);
@@ -137,6 +137,29 @@ struct EvalMap2 {
 };
 constexpr int EvalMapCount = 9;
 
+struct ExponentTable;
+struct ExponentTableCache;
+struct LightParams;
+
+// What lighting by the driver derives from an enabled light.
+struct LightRecord {
+    const LightParams* params;
+    bool isSpot;
+    bool isSimple;  // infinitely far, with a distant viewer: the two vectors below hold for all vertices
+    float cosCutoff, inverseConstant;
+    float spotDirection[3];
+    float direction[3], halfVector[3];
+    float specularLuminance, diffuseLuminance;
+    ExponentTable* spotTable;
+};
+
+// The same of the material of one side.
+struct DerivedMaterial {
+    float sceneColor[3];  // without any light
+    float diffuseAlpha;
+    ExponentTable* shininessTable;
+};
+
 constexpr int BatchSize = 36;  // a multiple of 2, 3 and 4
 
 // The vertices of an open glBegin. As records they are drawn in batches; where the state allows it they go straight
@@ -164,6 +187,11 @@ struct GeometryState {
     GLenum mode;          // of the primitive begun last
     bool batchInstalled;  // glBegin and glEnd gather vertices in batches
     NeedMasks needs;
+    LightRecord lights[MaxLights];
+    LightRecord* enabledLights[MaxLights];
+    int32_t enabledLightCount;
+    DerivedMaterial frontMaterial, backMaterial;  // kept only while the driver draws something
+    ExponentTableCache* exponentTables;
     Vertex* provoking;     // gives the colour of a flat primitive
     bool lineStarted;      // false: the next segment starts the stipple pattern anew
     uint32_t edgeFlagBit;  // VertexEdge or 0
