@@ -103,7 +103,8 @@ GLContext* CreateHwContext(const AllocatorTable* allocator, const Visual* visual
 bool DestroyHwContext(GLContext* context) {
     DeviceState& device = context->device;
     if (device.engineReady) {
-        if (HDC dc = GetDC(device.window)) {  // with the window gone nothing is left to finish
+        // Nothing is left to finish with the window gone, or since the context was let go.
+        if (HDC dc = context->buffers.drawable ? GetDC(device.window) : nullptr) {
             ReleaseDC(device.window, dc);
             context->procs.finishEngine(context);
         }

@@ -115,6 +115,7 @@ TEST(Kernel, ThreadLocalSlotsLieInTheEnvironmentBlock) {
 }
 
 TEST(Kernel, ThreadsRunAndSignalTheirEnd) {
+    const Sim::OpenObjects atStart = Sim::Open();
     struct Work {
         HANDLE mutex;
         int count;
@@ -144,7 +145,7 @@ TEST(Kernel, ThreadsRunAndSignalTheirEnd) {
     EXPECT_EQ(work.count, 4000);
     EXPECT_FALSE(ReleaseMutex(work.mutex));
     CloseHandle(work.mutex);
-    EXPECT_EQ(Sim::Open().handles, 0);
+    EXPECT_EQ(Sim::Open(), atStart);
 }
 
 TEST(Kernel, CriticalSectionsReportTheirMisuse) {
