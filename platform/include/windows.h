@@ -382,6 +382,7 @@ typedef struct tagWINDOWPOS {
 #define WM_KEYUP 0x0101
 #define WM_CHAR 0x0102
 #define WM_SYSKEYDOWN 0x0104
+#define WM_SYSKEYUP 0x0105
 #define WM_COMMAND 0x0111
 #define WM_TIMER 0x0113
 #define WM_MOUSEMOVE 0x0200
@@ -401,6 +402,7 @@ typedef struct tagWINDOWPOS {
 #define PBT_APMRESUMESUSPEND 7
 #define PBT_APMRESUMESTANDBY 8
 
+#define VK_TAB 0x09
 #define VK_ESCAPE 0x1B
 #define VK_SHIFT 0x10
 #define VK_CONTROL 0x11
@@ -418,6 +420,8 @@ typedef struct tagWINDOWPOS {
 #define WS_CLIPCHILDREN 0x02000000
 #define WS_CAPTION 0x00C00000
 #define WS_BORDER 0x00800000
+#define WS_VSCROLL 0x00200000
+#define WS_HSCROLL 0x00100000
 #define WS_SYSMENU 0x00080000
 #define WS_THICKFRAME 0x00040000
 #define WS_MINIMIZEBOX 0x00020000
@@ -527,6 +531,7 @@ HWND WINAPI WindowFromDC(HDC dc);
 #define BI_RGB 0
 #define BI_BITFIELDS 3
 #define DIB_RGB_COLORS 0
+#define DIB_PAL_COLORS 1
 #define SRCCOPY 0x00CC0020
 
 typedef struct tagBITMAP {

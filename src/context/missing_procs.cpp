@@ -17,7 +17,6 @@ MISSING void UpdateLineStippleTexture(GLContext*) {}
 MISSING void UpdatePolygonStippleTexture(GLContext*) {}
 MISSING void CreateSmoothPointTexture(GLContext*) {}
 MISSING void UnpackStipple(GLContext*, const GLubyte*, PolygonStipple*) {}
-MISSING void EnableStencilInDepthBuffer(GLContext*) {}
 MISSING void UpdateMaterialState(GLContext*, uint32_t, uint32_t) {}
 MISSING void SpotDirectionChanged(GLContext*, int) {}
 MISSING void PickColorMaterialProcs(GLContext*) {}
@@ -43,8 +42,6 @@ MISSING void ValidateVertexArrays(GLContext*) {}
 MISSING void ValidateHwCullFace(GLContext*) {}
 MISSING void ValidateHwPolygonOffset(GLContext*) {}
 MISSING void ValidateHwLineStipple(GLContext*) {}
-MISSING void LockContextBuffers(GLContext*) {}
-MISSING void UnlockContextBuffers(GLContext*) {}
 MISSING void SwRenderPointPlain(GLContext*, Vertex*) {}
 MISSING void SwRenderPointTex(GLContext*, Vertex*) {}
 MISSING void SwRenderPointFog(GLContext*, Vertex*) {}
@@ -265,7 +262,13 @@ MISSING TextureObject* GetBoundTexture(GLContext*, GLenum) {
 }
 MISSING void ReadTextureLevel(GLContext*, TextureObject*, const TextureLevel&, GLenum, GLenum, void*) {}
 MISSING void PackStipple(GLContext*, const PolygonStipple&, GLubyte*) {}
-MISSING void PrepareHwClear(GLContext*) {}
-MISSING GLbitfield ClearPackedDepthStencil(GLContext*, GLbitfield mask) {
-    return mask;
+MISSING void BuildArrayLayoutLookup() {}
+MISSING void ReleaseProcessTextures() {}
+MISSING void ShareDisplayLists(GLContext*, GLContext*) {}
+MISSING void ShareTextures(GLContext*, GLContext*) {}
+MISSING void SharePrograms(GLContext*, GLContext*) {}
+MISSING void EmitDirtyHwState(GLContext* context, uint32_t code) {
+    context->device.openCode = uint8_t(code);
+    context->device.openState = 1;
 }
+MISSING void EmitFullHwState(GLContext*) {}

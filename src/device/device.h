@@ -1,6 +1,7 @@
 // The display driver, the chip's command stream and the buffers of windows.
 #pragma once
 
+#include "context/context.h"
 #include "icd/icd.h"
 
 extern const DeviceHookTable DeviceHooks;
@@ -13,11 +14,55 @@ extern bool ExclusiveFlipMode;
 // Off while the system is suspended: nothing is submitted.
 extern bool SubmissionOn;
 
+// ---- Command stream ------------------------------------------------------------------------------------------------
+// The writers test no limit: whoever opens a primitive or writes an operation makes room first.
+
+inline void WriteCommandWord(GLContext* context, uint32_t word) {
+    *context->device.queue.cursor++ = word;
+}
+inline void WriteRegister(GLContext* context, uint32_t address, uint32_t value) {
+    uint32_t*& cursor = context->device.queue.cursor;
+    cursor[0] = RegWriteHeader | address;
+    cursor[1] = value;
+    cursor += 2;
+}
+// Opens a run of vertex data; its count is filled in when it is closed.
+void WritePacketHeader(GLContext* context, uint32_t count);
+// Commands begin on 8 bytes, submissions end on 16.
+void PadCommandBuffer8(GLContext* context);
+void PadCommandBuffer16(GLContext* context);
+
+// Begin procedures, for the two kinds of callers. The second pair hands on to the transform path when that is chosen.
+void BeginPrimInline(GLContext* context, uint32_t code, int count);
+void BeginPrimInline2(GLContext* context, uint32_t code, int count);
+void BeginPrimAgp(GLContext* context, uint32_t code, int count);
+void BeginPrimAgp2(GLContext* context, uint32_t code, int count);
+void EndPrimInline(GLContext* context, bool immediate);
+void EndPrimAgp(GLContext* context, bool immediate);
+void EndPrimAgp2(GLContext* context, bool immediate);
+void EndPrimAgpIndexed(GLContext* context, bool immediate);
+// The end sequences of the two chip families.
+void EmitFlushMarker1024(GLContext* context);
+void EmitFlushMarker2048(GLContext* context);
+void EmitFlushToggle1024(GLContext* context);
+void EmitFlushToggle2048(GLContext* context);
+
+// Closes whatever primitive is open.
+void ClosePrimitive(GLContext* context);
+// Closes, and makes room for an operation outside a primitive.
+void PrepareOperation(GLContext* context);
+// Closes and submits the queue.
+void FlushCommandBuffer(GLContext* context);
+
+// ---- Dumps ---------------------------------------------------------------------------------------------------------
+
+extern uint32_t FrameCounter;  // swaps of the process
+
 enum class DumpEvent { Start = 0, Frame = 1, End = 2 };
 void DumpFrameInfo(DumpEvent event);
 
-// Re-creates the drawable's buffers for a new place, size or display mode. Called under no lock or the process lock.
-bool ValidateDrawableBuffers(DrawableBuffers* buffers, int x, int y, int width, int height);
+// Makes the drawable's buffers anew, for its present size and the present display mode.
+bool ValidateDrawableBuffers(DrawableBuffers* buffers);
 // Ends the process with a message when video memory is too small for the window's buffers.
 void CheckVideoMemory(HWND window, const Visual& visual);
 

@@ -17,18 +17,15 @@ enum BufferMask : uint32_t {
     MaskStencil = 64,
 };
 
-struct BufferRecord;
-// Gives a record the procedures for one kind of storage.
-using BufferInstaller = void (*)(BufferRecord*, DrawableBuffers*, int bits);
-
 // What an update of a buffer came to.
-enum class BufferUpdate : uint8_t { Failed = 0, Done = 1, FellBack = 0x10 };
+enum class BufferUpdate : uint8_t { Failed, Done, FellBack };
 
-// Words that a buffer's own procedures keep: the rectangle of an open lock, the front buffer's clipper, GDI handles.
+// What a kind of storage keeps beside the buffer: the rectangle of an open lock, the window's clipper, GDI handles.
 struct SideBlock {
-    RECT* lockedRect;  // null for the whole surface
+    bool partLocked;  // lockRect was locked, else the whole surface
     RECT lockRect;
     IDirectDrawClipper* clipper;
+    void* lockScratch;  // stands in for a surface that can't be locked
     HDC dc;
     HBITMAP bitmap;
     HGDIOBJ formerBitmap;
@@ -41,23 +38,21 @@ struct BufferRecord {
     int32_t bits;
     uint8_t* address;        // of pixel (0, 0) while locked; of the client origin for a window's front buffer
     uint8_t* secondAddress;  // the right eye's image, or the second image of a supersampled buffer
-    uint32_t size;           // of a memory buffer's block
-    int32_t bytesPerPixel, bytesPerPixelLog2;
+    int32_t bytesPerPixel;
     int32_t pitchPixels, pitchBytes;
-    IDirectDrawSurface7* surface;
+    IDirectDrawSurface7* surface;  // null when the buffer lies in system memory
     IDirectDrawSurface7* secondSurface;
     void* memory;  // the unaligned block of a memory buffer
-    BufferUpdate (*update)(BufferRecord*, int x, int y, int width, int height, DrawableBuffers*, uint32_t mask);
-    void (*lock)(BufferRecord*, DrawableBuffers*);
+    SideBlock side;
+    BufferUpdate (*update)(BufferRecord*, DrawableBuffers*);  // makes the storage anew for the drawable's size
+    bool (*lock)(BufferRecord*, DrawableBuffers*);            // false: the surface is lost
     void (*unlock)(BufferRecord*, DrawableBuffers*);
     void (*fill)(BufferRecord*, DrawableBuffers*, uint32_t value, int x, int y, int width, int height);
     void (*release)(BufferRecord*, DrawableBuffers*);
-    SideBlock* side;
+    void (*installer)(BufferRecord*, DrawableBuffers*, int bits);  // of the storage that it should have
     // The GL side hangs its own data here.
     void (*freeGLData)(BufferRecord*);
     void* glData;
-    BufferInstaller installer;  // of the storage it should have
-    BufferInstaller fallback;   // for when that can't be had
 };
 
 // The part of a drawable that a context points to.
@@ -68,6 +63,7 @@ struct DrawableBuffers {
     uint32_t mask;                // the buffers that the last validation made in their usual storage
     BufferRecord front, back, accum, supersampled, supersampleScratch, depth, stereoDepth, coarseZ, stereoCoarseZ,
         stencil;
+    bool depthLocked, stencilSharesLock;
     uint32_t clipRectCount;
     RECT* clipRects;  // in client coordinates
     void (*updateClipList)(DrawableBuffers*);
@@ -122,6 +118,14 @@ enum HwPrimCode : uint8_t {
     PrimSyncBit = 4,     // owes an end sequence when closed
 };
 
+// How the chip keeps depth.
+enum class DepthWords : uint8_t {
+    None,
+    Integer16 = 1,
+    Word32 = 2,       // a float of 7 exponent and 19 mantissa bits; on request, on family 2048, a 32-bit fraction
+    WithStencil = 3,  // a float in the low 24 bits, the stencil value above it
+};
+
 using BeginPrimProc = void (*)(GLContext*, uint32_t code, int count);
 using EndPrimProc = void (*)(GLContext*, bool immediate);
 
@@ -137,7 +141,9 @@ struct DeviceState {
     bool dropQueue;                    // the surfaces that queued commands name are gone
     bool tnlOff;                       // the chip doesn't transform for this context
     bool fsaaOn, coarseZOn, stereoOn;
-    uint8_t fsaaImageState;
+    uint8_t fsaaImageState;  // FsaaImage
+    DepthWords depthWords;
+    bool coarseZValid;     // the coarse depth buffer describes the depth buffer: clears keep it so
     int32_t bufferAccess;  // nested software accesses
     bool vertexBlockMode;  // the write limit is the configured block, not the slot's end
 
@@ -147,6 +153,7 @@ struct DeviceState {
     AgpCommandBuffer agp;
     HANDLE sharedMutex, sharedMapping;
     SharedQueueBlock* shared;
+    bool sharedIsPrivate;  // no other process sees the block
     bool bufferMode;
 
     uint8_t openState;  // 0 nothing open, 1 opened by the last begin, 2 the same primitive goes on

@@ -5,3 +5,4 @@
 
 bool InitListState(GLContext* context);  // at creation; false when memory ran out
 void FreeListState(GLContext* context);
+void ShareDisplayLists(GLContext* context, GLContext* source);

@@ -3,6 +3,26 @@
 
 #include "context/context.h"
 
+// ---- The chip's procedures -----------------------------------------------------------------------------------------
+
+// One set for the process, by chip family and command mode. Older chips have none: their slots do nothing.
+struct HwPrimFuncTable {
+    BeginPrimProc begin[2];
+    EndPrimProc end[2];
+    ContextProc endSequenceA, endSequenceB;
+    uint32_t setupBits;  // in every primitive's setup word
+};
+extern HwPrimFuncTable HwPrimFuncs;
+void SelectHwPrimFuncs();
+
+// Gives a context the procedures that draw by the chip; one on a memory device context keeps the software's.
+void InstallHwContextProcs(GLContext* context);
+
+// Sends what changed before a primitive of this code opens, and says by the open state whether it goes on or begins.
+void EmitDirtyHwState(GLContext* context, uint32_t code);
+// Sends every register.
+void EmitFullHwState(GLContext* context);
+
 // ---- Packed colours, 0xAARRGGBB ------------------------------------------------------------------------------------
 
 // Eight bits of a colour channel given as a float from 1 to 2: the top of its mantissa.

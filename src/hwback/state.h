@@ -67,4 +67,6 @@ struct HwState {
     bool swPathsActive;               // some class is drawn by software: derived lighting values are kept
     uint32_t tnlNeeds;                // TnlNeedFlag
     uint32_t generatedCodeDirty;      // TnlDirtyBits
+    // Chips that want colour buffers on 8-pixel boundaries draw this much further to the right.
+    float vertexXOffset, vertexXBias;
 };

@@ -8,7 +8,7 @@
 #include "device/device.h"
 #include "icd/exports.h"
 
-static DrawableRecord* Drawables;
+DrawableRecord* Drawables;
 
 // ---- Life of a drawable --------------------------------------------------------------------------------------------
 
@@ -37,7 +37,7 @@ DrawableRecord* CreateDrawable(HDC dc, HWND window, const WglContextRecord& cont
     drawable->window = window;
     drawable->hasParent = window && GetParent(window);
     drawable->pixelFormat = context.pixelFormat;
-    drawable->swap = drawable->defaultSwap = drawable->memorySwap = Nop;
+    drawable->swap = Nop;
 
     DrawableBuffers& buffers = drawable->buffers;
     buffers.visual = context.visual;
@@ -180,7 +180,7 @@ void RefreshDrawable(DrawableRecord* drawable) {
     buffers.y = drawable->y;
     buffers.width = width;
     buffers.height = height;
-    ValidateDrawableBuffers(&buffers, buffers.x, buffers.y, width, height);
+    ValidateDrawableBuffers(&buffers);
     TellContexts(drawable, EventResized);
 }
 

@@ -90,6 +90,8 @@ extern uint32_t StereoFlags;
 void ReadRegistryConfig();
 // The path of the display driver's key below HKEY_LOCAL_MACHINE, at least 256 characters; empty when it isn't there.
 void GetDisplayDriverKey(char* path);
+// A registry value of up to four bytes; 0 when it is missing or longer.
+uint32_t ReadRegistryDword(HKEY key, const char* name);
 
 // ---- Applications --------------------------------------------------------------------------------------------------
 
@@ -145,8 +147,16 @@ enum ApplicationIds : uint32_t {
     AppWinTmp = 50,
     AppMaddoxRts = 51,
 };
+enum AppHwFlag : uint32_t {
+    HwNoCoarseZ1024 = 1u << 1,
+    HwFixedPointDepth = 1u << 2,
+    HwBlendTurbo = 1u << 3,
+    HwShortDepthExponent = 1u << 4,
+    HwFlipAtRetrace = 1u << 30,
+    HwFlipAtAnySize = 1u << 31,
+};
 extern uint32_t ApplicationId;  // of the process: the last window recognised
-extern uint32_t AppHwFlags;     // hardware workarounds for it
+extern uint32_t AppHwFlags;     // hardware workarounds for it, as AppHwFlag
 extern bool PreferDepth32;      // offer the 32-bit formats with the deepest depth buffer first
 extern bool AppFlipAllowed;     // exclusive page flipping is allowed for it
 
@@ -250,10 +260,8 @@ struct DrawableRecord {
     bool hasParent;
     bool windowGone;  // the window's own reference is dropped
     bool (*swap)(DrawableRecord*);
-    bool (*defaultSwap)(DrawableRecord*);
-    bool (*memorySwap)(DrawableRecord*);  // presents a back buffer that lies in system memory
-    uint32_t handle3D;                    // the display driver writes these two; it is given their addresses
-    uint32_t handle3DWide;
+    uint32_t handle3D;  // the display driver writes these two; it is given their addresses
+    uint64_t handle3DWide;
     DrawableBuffers buffers;
 };
 
@@ -267,6 +275,15 @@ struct DrawableLock {
 // The same lock, taken for a context: tells it first what happened to the window since.
 void LockDrawable(DrawableBuffers* buffers, GLContext* context);
 void UnlockDrawable(DrawableBuffers* buffers);
+
+// Calls a procedure for every drawable of the process, under the process lock.
+extern DrawableRecord* Drawables;
+template <class Function> void ForEachDrawable(Function function) {
+    GlobalLock lock;
+    for (DrawableRecord* drawable = Drawables; drawable; drawable = drawable->next) {
+        function(drawable);
+    }
+}
 
 // Reads the window's place and size anew, under the drawable's lock.
 void UpdateDrawableGeometry(DrawableRecord* drawable);

@@ -71,7 +71,10 @@ constexpr uint32_t EntryCount = 564;
 enum AppPatchFlag : uint32_t {
     PatchNoMultitexture = 1u << 3,
     PatchDecompressTextures = 3u << 6,
+    PatchStencilInDepth = 1u << 12,  // set once stencil values lie in the depth buffer's words
+    PatchClearByVertexPath = 1u << 13,
     PatchObjectBuffersInMemory = 1u << 22,
+    PatchNoStereoFunction = 1u << 28,
     PatchFlushAfterClear = 1u << 29,
     PatchFinishBeforeSwap = 1u << 30,
 };

@@ -17,7 +17,7 @@ template <class Function> static void ForEachDrawable(HWND window, Function func
 }
 
 static void ValidateBuffers(DrawableRecord* drawable) {
-    ValidateDrawableBuffers(&drawable->buffers, drawable->x, drawable->y, drawable->width, drawable->height);
+    ValidateDrawableBuffers(&drawable->buffers);
 }
 
 // An application that flips gives the screen back while another one is active.

@@ -17,7 +17,7 @@ struct Fragment {
 struct SwBuffer {
     GLContext* context;
     BufferRecord* record;
-    bool (*update)(SwBuffer*, int x, int y, int width, int height, uint32_t mask);  // the drawable changed
+    bool (*update)(SwBuffer*);  // the drawable changed
     void (*attach)(SwBuffer*, BufferRecord*, GLContext*);
     void (*detach)(SwBuffer*);
     void (*release)(SwBuffer*, GLContext*);
@@ -37,7 +37,6 @@ struct SwColorBuffer : SwBuffer {
     float* (*fetchPixel)(SwColorBuffer*, int x, int y, float color[4]);
     SpanStage storeSpan, storeSpanMasked;
     void (*clear)(SwColorBuffer*);
-    void (*clearRect)(SwColorBuffer*, int x0, int y0, int x1, int y1);
 };
 
 // The depth storage of a drawable, shared by the contexts that draw there; hangs on its depth buffer's record.
@@ -49,7 +48,8 @@ struct DepthRangeRecord {
 };
 
 struct SwDepthBuffer : SwBuffer {
-    uint32_t zMax;  // the largest window z
+    uint32_t zMax;      // the largest window z
+    uint32_t keepMask;  // bits of a word that aren't depth
     GLenum depthFunc;
     float offsetUnit;  // the depth fraction of one polygon-offset unit
     void (*pickTest)(GLContext*, SwDepthBuffer*, int index);

@@ -133,3 +133,16 @@ void ApplyDepthFlip(GLContext*);
 // ---- Buffers -------------------------------------------------------------------------------------------------------
 
 void RebuildAlphaTestTable(GLContext*);
+
+// Buffer objects for the visual of a context, at its first make-current.
+void InitColorBuffer(SwColorBuffer* buffer, GLContext* context);
+void InitDepthBuffer(SwDepthBuffer* buffer, DepthWords words);
+void InitStencilBuffer(SwStencilBuffer* buffer, bool withDepth);  // in the depth buffer's words, or in bytes of its own
+void InitAccumBuffer(SwAccumBuffer* buffer, GLContext* context);
+// Take up another format, without touching the tie to the drawable.
+void FollowColorFormat(GLContext* context);  // after a change of the display mode
+void FormatDepthBuffer(SwDepthBuffer* buffer, DepthWords words);
+
+// Clear a rectangle of the surface, rows as it counts them. The buffers are locked.
+void SwClearColor(SwColorBuffer* buffer, int x0, int y0, int x1, int y1);
+void SwClearDepth(SwDepthBuffer* buffer, int x0, int y0, int x1, int y1);

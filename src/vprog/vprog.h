@@ -8,3 +8,4 @@ void RunVertexProgram(GLContext* context, Vertex* vertex);
 
 bool InitProgramState(GLContext* context);  // at creation; false when memory ran out
 void FreeProgramState(GLContext* context);
+void SharePrograms(GLContext* context, GLContext* source);

@@ -1,0 +1,257 @@
+// Saved rectangles of a window's buffers. Names are the process's: any context may read, draw and delete every region.
+#include "device/buffer_regions.h"
+
+#include <algorithm>
+
+#include "context/context.h"
+#include "device/blit2d.h"
+#include "device/surfaces.h"
+#include "icd/entries.h"
+
+enum RegionType : uint32_t { RegionFront, RegionBack, RegionDepth, RegionStencil, RegionTypeCount };
+
+struct BufferRegion {
+    GLuint name;
+    uint32_t type;
+    int bytesPerPixel;
+    int width, height, pitch;  // of the stored rectangle
+    uint8_t* pixels;           // null: nothing is stored
+    IDirectDrawSurface7* surface;
+    void* memory;
+    BufferRegion* next;
+};
+
+static BufferRegion* Regions;
+static GLuint LastName;
+static CRITICAL_SECTION RegionLock;
+
+void InitBufferRegions() {
+    InitializeCriticalSection(&RegionLock);
+}
+
+struct RegionGuard {
+    RegionGuard() { EnterCriticalSection(&RegionLock); }
+    ~RegionGuard() { LeaveCriticalSection(&RegionLock); }
+};
+
+static BufferRegion** FindRegion(GLuint name) {
+    BufferRegion** link = &Regions;
+    while (*link && (*link)->name != name) {
+        link = &(*link)->next;
+    }
+    return link;
+}
+
+// The calling thread's context, or null for the one of threads without any.
+static GLContext* CurrentContext() {
+    GLContext* context = GetCurrentContext();
+    return context->buffers.drawable ? context : nullptr;
+}
+
+// The stencil values lie in the depth buffer's words.
+static BufferRecord* RegionBuffer(GLContext* context, uint32_t type) {
+    DrawableBuffers* drawable = context->buffers.drawable;
+    const Visual& visual = context->visual;
+    switch (type) {
+        case RegionFront: return &drawable->front;
+        case RegionBack: return visual.doubleBuffer ? &drawable->back : nullptr;
+        default: return visual.hasDepth ? &drawable->depth : nullptr;
+    }
+}
+
+static uint32_t RegionMask(uint32_t type) {
+    return type == RegionFront ? MaskFront : type == RegionBack ? MaskBack : MaskDepth;
+}
+
+// ---- Storage -------------------------------------------------------------------------------------------------------
+
+static void FreeRegionStorage(BufferRegion* region) {
+    if (region->surface) {
+        region->surface->Release();
+    }
+    WglFree(region->memory);
+    region->surface = nullptr;
+    region->memory = nullptr;
+    region->pixels = nullptr;
+}
+
+static bool CreateRegionSurface(BufferRegion* region) {
+    DDSURFACEDESC2 description = {.dwSize = sizeof description};
+    description.dwFlags = DDSD_CAPS | DDSD_HEIGHT | DDSD_WIDTH;
+    description.ddsCaps.dwCaps = DDSCAPS_OFFSCREENPLAIN | DDSCAPS_VIDEOMEMORY;
+    description.dwWidth = DWORD(region->width);
+    description.dwHeight = DWORD(region->height);
+    if (GetPrimaryDDraw()->CreateSurface(&description, &region->surface, nullptr) != DD_OK) {
+        region->surface = nullptr;
+        return false;
+    }
+    if (region->surface->Lock(nullptr, &description, DDLOCK_WAIT, nullptr) != DD_OK) {
+        FreeRegionStorage(region);
+        return false;
+    }
+    region->pixels = static_cast<uint8_t*>(description.lpSurface);
+    region->pitch = description.lPitch;
+    region->surface->Unlock(nullptr);
+    return region->pitch >= region->width * region->bytesPerPixel;
+}
+
+// Makes room for a rectangle; only a surface that the 2D engine can copy from and to is of use.
+static void AllocRegionStorage(BufferRegion* region, int width, int height, bool byEngine) {
+    FreeRegionStorage(region);
+    region->width = width;
+    region->height = height;
+    if (byEngine && CreateRegionSurface(region)) {
+        return;
+    }
+    FreeRegionStorage(region);
+    const uint64_t pitch = (uint64_t(region->bytesPerPixel) * uint32_t(width) + 3) & ~uint64_t(3);
+    const uint64_t size = pitch * uint32_t(height);
+    if (size <= INT32_MAX) {
+        region->pitch = int(pitch);
+        region->memory = WglMalloc(size_t(size));
+        region->pixels = static_cast<uint8_t*>(region->memory);
+    }
+}
+
+// ---- Copies --------------------------------------------------------------------------------------------------------
+
+// A rectangle that moves between a region and a buffer, rows counted from the top.
+struct RegionCopy {
+    int regionX, regionY, bufferX, bufferY, width, height;
+};
+
+// Cuts a copy to the buffer; every pixel keeps its place in the region.
+static bool ClipToBuffer(RegionCopy* copy, int64_t bufferX, int64_t bufferY, int width, int height) {
+    const int64_t x0 = std::max<int64_t>(bufferX, 0), y0 = std::max<int64_t>(bufferY, 0);
+    const int64_t x1 = std::min<int64_t>(bufferX + copy->width, width);
+    const int64_t y1 = std::min<int64_t>(bufferY + copy->height, height);
+    if (x0 >= x1 || y0 >= y1) {
+        return false;
+    }
+    copy->regionX += int(x0 - bufferX);
+    copy->regionY += int(y0 - bufferY);
+    copy->bufferX = int(x0);
+    copy->bufferY = int(y0);
+    copy->width = int(x1 - x0);
+    copy->height = int(y1 - y0);
+    return true;
+}
+
+static void CopyRect2D(GLContext* context, const BufferRegion* region, const BufferRecord* buffer,
+                       const RegionCopy& copy, bool toBuffer) {
+    const int size = region->bytesPerPixel;
+    const BlitSurface stored = {
+        VideoMemoryOffset(context, region->pixels + copy.regionY * region->pitch + copy.regionX * size),
+        uint32_t(region->pitch)};
+    const BlitSurface drawn = {
+        VideoMemoryOffset(context, buffer->address + copy.bufferY * buffer->pitchBytes + copy.bufferX * size),
+        uint32_t(buffer->pitchBytes)};
+    PrepareOperation(context);
+    Write2DCommand(context, BuildBlit(toBuffer ? stored : drawn, toBuffer ? drawn : stored, copy.width, copy.height,
+                                      CopyControl(size)));
+}
+
+static void CopyRectMemory(GLContext* context, const BufferRegion* region, const BufferRecord* buffer,
+                           const RegionCopy& copy, bool toBuffer) {
+    const uint32_t mask = RegionMask(region->type);
+    context->procs.finishEngine(context);
+    context->buffers.lock(context, mask);
+    const int size = region->bytesPerPixel;
+    for (int row = 0; row < copy.height; ++row) {
+        uint8_t* stored = region->pixels + (copy.regionY + row) * region->pitch + copy.regionX * size;
+        uint8_t* drawn = buffer->address + (copy.bufferY + row) * buffer->pitchBytes + copy.bufferX * size;
+        memcpy(toBuffer ? drawn : stored, toBuffer ? stored : drawn, size_t(copy.width) * size_t(size));
+    }
+    context->buffers.unlock(context, mask);
+}
+
+static void CopyRegion(GLContext* context, const BufferRegion* region, const BufferRecord* buffer,
+                       const RegionCopy& copy, bool toBuffer) {
+    auto* copyRect = region->surface && buffer->surface ? CopyRect2D : CopyRectMemory;
+    copyRect(context, region, buffer, copy, toBuffer);
+}
+
+// Cuts a copy at a place in the window, its rows counted from the bottom, to what the buffer has of the window.
+static bool PlaceInWindow(GLContext* context, RegionCopy* copy, int x, int y) {
+    const DrawableRecord& owner = *context->buffers.drawable->owner;
+    return ClipToBuffer(copy, x, int64_t(owner.height) - y - copy->height, owner.width, owner.height);
+}
+
+// ---- Entry points --------------------------------------------------------------------------------------------------
+
+GLuint APIENTRY glBufferRegionEnabled() {
+    Config.coarseZ = 0;  // copies of the depth buffer would leave it behind
+    return 1;
+}
+
+GLuint APIENTRY glNewBufferRegion(GLenum type) {
+    GLContext* context = CurrentContext();
+    const BufferRecord* buffer = context && type < RegionTypeCount ? RegionBuffer(context, type) : nullptr;
+    if (!buffer) {
+        return 0;
+    }
+    RegionGuard guard;
+    auto* region = static_cast<BufferRegion*>(WglMalloc(sizeof(BufferRegion)));
+    if (!region) {
+        return 0;
+    }
+    region->name = ++LastName;
+    region->type = type;
+    region->bytesPerPixel = buffer->bytesPerPixel;
+    region->next = Regions;
+    Regions = region;
+    return region->name;
+}
+
+void APIENTRY glDeleteBufferRegion(GLuint name) {
+    GLContext* context = CurrentContext();
+    if (!context) {
+        return;
+    }
+    RegionGuard guard;
+    BufferRegion** link = FindRegion(name);
+    if (BufferRegion* region = *link) {
+        context->procs.finishEngine(context);  // which may still copy
+        *link = region->next;
+        FreeRegionStorage(region);
+        WglFree(region);
+    }
+}
+
+void APIENTRY glReadBufferRegion(GLuint name, GLint x, GLint y, GLsizei width, GLsizei height) {
+    GLContext* context = CurrentContext();
+    if (!context || width <= 0 || height <= 0) {
+        return;
+    }
+    RegionGuard guard;
+    BufferRegion* region = *FindRegion(name);
+    const BufferRecord* buffer = region ? RegionBuffer(context, region->type) : nullptr;
+    if (!buffer || buffer->bytesPerPixel != region->bytesPerPixel) {
+        return;
+    }
+    context->procs.finishEngine(context);
+    AllocRegionStorage(region, width, height, buffer->surface != nullptr);
+    RegionCopy copy = {.width = width, .height = height};
+    if (region->pixels && PlaceInWindow(context, &copy, x, y)) {
+        CopyRegion(context, region, buffer, copy, false);
+    }
+}
+
+void APIENTRY glDrawBufferRegion(GLuint name, GLint x, GLint y, GLsizei width, GLsizei height, GLint xDest,
+                                 GLint yDest) {
+    GLContext* context = CurrentContext();
+    if (!context || width <= 0 || height <= 0 || x < 0 || y < 0) {
+        return;
+    }
+    RegionGuard guard;
+    const BufferRegion* region = *FindRegion(name);
+    const BufferRecord* buffer = region && region->pixels ? RegionBuffer(context, region->type) : nullptr;
+    if (!buffer || buffer->bytesPerPixel != region->bytesPerPixel || width > region->width - x ||
+        height > region->height - y) {
+        return;
+    }
+    RegionCopy copy = {.regionX = x, .regionY = region->height - y - height, .width = width, .height = height};
+    if (PlaceInWindow(context, &copy, xDest, yDest)) {
+        CopyRegion(context, region, buffer, copy, true);
+    }
+}

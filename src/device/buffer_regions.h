@@ -1,0 +1,4 @@
+#pragma once
+
+// At process attach: the regions and their lock exist from the first call on.
+void InitBufferRegions();

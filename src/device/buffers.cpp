@@ -1,0 +1,236 @@
+#include "device/buffers.h"
+
+#include <algorithm>
+
+#include "context/context.h"
+#include "device/surfaces.h"
+#include "glcore/glcore.h"
+#include "icd/entries.h"
+
+static bool HasStereoDepth(const GLContext* context) {
+    return Config.stereoMode == 1 && context->visual.stereoActive;
+}
+
+// Calls a procedure for each buffer object that the visual asks for, with the drawable's record of it.
+template <class Function> static void ForEachBuffer(GLContext* context, DrawableBuffers* drawable, Function function) {
+    BufferState& buffers = context->buffers;
+    const Visual& visual = context->visual;
+    function(&buffers.front, &drawable->front);
+    if (visual.doubleBuffer) {
+        function(&buffers.back, &drawable->back);
+    }
+    if (visual.hasAccum) {
+        function(&buffers.accum, &drawable->accum);
+    }
+    if (visual.hasDepth) {
+        function(&buffers.depth, &drawable->depth);
+        if (HasStereoDepth(context)) {
+            function(&buffers.stereoDepth, &drawable->stereoDepth);
+        }
+    }
+    if (visual.hasStencil) {
+        function(&buffers.stencil, &drawable->stencil);
+    }
+}
+
+// ---- Make current --------------------------------------------------------------------------------------------------
+
+// The window is about to be resized: the GL side drops what it keeps of the buffers.
+static void ResizeDrawableBuffers(DrawableBuffers* buffers) {
+    for (BufferRecord* record : {&buffers->front, &buffers->back, &buffers->accum, &buffers->depth,
+                                 &buffers->stereoDepth, &buffers->stencil}) {
+        if (record->freeGLData) {
+            record->freeGLData(record);
+        }
+    }
+}
+
+void MakeCurrentGeneric(GLContext* context) {
+    DrawableBuffers* drawable = context->allocator.drawableBuffers(context);
+    context->buffers.drawable = drawable;
+    drawable->resizeBuffers = ResizeDrawableBuffers;
+    WindowTransform& window = context->window;
+    if (window.yInverted != drawable->yInverted) {
+        window.yInverted = drawable->yInverted;
+        MarkDirty(context, DIRTY_ALL);
+    }
+    DrawableLock lock(drawable);
+    window.drawableWidth = drawable->width;
+    window.drawableHeight = drawable->height;
+    context->buffers.changedMask = drawable->mask;
+    ForEachBuffer(context, drawable, [context](SwBuffer* buffer, BufferRecord* record) {
+        if (buffer->attach) {
+            buffer->attach(buffer, record, context);
+        }
+    });
+}
+
+void LoseCurrentGeneric(GLContext* context) {
+    DrawableBuffers* drawable = context->buffers.drawable;
+    DrawableLock lock(drawable);
+    ForEachBuffer(context, drawable, [](SwBuffer* buffer, BufferRecord*) {
+        if (buffer->detach) {
+            buffer->detach(buffer);
+        }
+    });
+    context->buffers.drawable = nullptr;
+}
+
+void FreeContextBuffers(GLContext* context) {
+    BufferState& buffers = context->buffers;
+    for (SwBuffer* buffer : std::initializer_list<SwBuffer*>{&buffers.front, &buffers.back, &buffers.stencil,
+                                                             &buffers.depth, &buffers.stereoDepth, &buffers.accum}) {
+        if (buffer->release) {
+            buffer->release(buffer, context);
+        }
+    }
+}
+
+// ---- A changed window ----------------------------------------------------------------------------------------------
+
+static void FollowSize(GLContext* context, int width, int height) {
+    WindowTransform& window = context->window;
+    float* position = context->state.rasterVertex.window;
+    if (width != window.drawableWidth || height != window.drawableHeight) {
+        if (window.yInverted) {
+            position[1] += float(height - window.drawableHeight);
+        }
+        window.drawableWidth = width;
+        window.drawableHeight = height;
+    } else if (ApplicationId == AppPersDraw) {
+        position[0] = window.originXF;
+        position[1] = window.originYF + (window.yInverted ? float(height) - window.epsilon : 0);
+    }
+}
+
+bool RevalidateContextBuffers(GLContext* context) {
+    DrawableBuffers* drawable = context->buffers.drawable;
+    if (!drawable) {
+        return false;
+    }
+    DrawableLock lock(drawable);
+    context->buffers.changedMask = drawable->mask;
+    bool ok = true;
+    ForEachBuffer(context, drawable, [&](SwBuffer* buffer, BufferRecord*) {
+        if (buffer->update) {
+            ok &= buffer->update(buffer);
+        }
+    });
+    FollowSize(context, drawable->width, drawable->height);
+    ComputeClipBox(context);
+    return ok;
+}
+
+// ---- Locks ---------------------------------------------------------------------------------------------------------
+
+// The records of a mask in the order of their locks.
+static int CollectRecords(GLContext* context, uint32_t mask, BufferRecord* (&list)[6]) {
+    DrawableBuffers* drawable = context->buffers.drawable;
+    int count = 0;
+    auto add = [&](uint32_t bit, BufferRecord* record) {
+        if (mask & bit) {
+            list[count++] = record;
+        }
+    };
+    add(MaskFront, &drawable->front);
+    add(MaskBack, &drawable->back);
+    add(MaskDepth, &drawable->depth);
+    if (HasStereoDepth(context)) {
+        add(MaskDepth, &drawable->stereoDepth);
+    }
+    add(MaskStencil, &drawable->stencil);
+    add(MaskAccum, &drawable->accum);
+    return count;
+}
+
+static void UnlockFirst(DrawableBuffers* drawable, BufferRecord* const* list, int count) {
+    for (int i = 0; i < count; ++i) {
+        if (list[i]->unlock) {
+            list[i]->unlock(list[i], drawable);
+        }
+    }
+}
+
+// Undoes what it did when it meets a lost surface, and answers false.
+static bool LockRecords(GLContext* context, uint32_t mask) {
+    DrawableBuffers* drawable = context->buffers.drawable;
+    BufferRecord* list[6];
+    const int count = CollectRecords(context, mask, list);
+    for (int i = 0; i < count; ++i) {
+        if (list[i]->lock && !list[i]->lock(list[i], drawable)) {
+            UnlockFirst(drawable, list, i);
+            return false;
+        }
+    }
+    return true;
+}
+
+static void UnlockRecords(GLContext* context, uint32_t mask) {
+    BufferRecord* list[6];
+    UnlockFirst(context->buffers.drawable, list, CollectRecords(context, mask, list));
+}
+
+void LockBuffers(GLContext* context, uint32_t mask) {
+    BufferState& buffers = context->buffers;
+    for (;;) {
+        LockDrawable(buffers.drawable, context);
+        if (buffers.nest && buffers.nest(context)) {
+            return;
+        }
+        if (LockRecords(context, mask)) {
+            break;
+        }
+        // Lost surfaces are made anew under the process lock, which is never taken inside a drawable's.
+        if (buffers.unnest) {
+            buffers.unnest(context);
+        }
+        UnlockDrawable(buffers.drawable);
+        RestoreDrawableSurfaces(buffers.drawable);
+    }
+    if (buffers.beginAccess) {
+        buffers.beginAccess(context);
+    }
+}
+
+void UnlockBuffers(GLContext* context, uint32_t mask) {
+    BufferState& buffers = context->buffers;
+    if (buffers.accessNesting == 1 && buffers.endAccess) {
+        buffers.endAccess(context);
+    }
+    if (!buffers.unnest || !buffers.unnest(context)) {
+        UnlockRecords(context, mask);
+    }
+    UnlockDrawable(buffers.drawable);
+}
+
+void LockContextBuffers(GLContext* context) {
+    LockBuffers(context, context->buffers.lockMask);
+}
+
+void UnlockContextBuffers(GLContext* context) {
+    UnlockBuffers(context, context->buffers.lockMask);
+}
+
+bool PixelInClipRects(const GLContext* context, int x, int y) {
+    const DrawableBuffers* drawable = context->buffers.drawable;
+    const LONG column = x - context->window.originX, row = y - context->window.originY;
+    return std::any_of(drawable->clipRects, drawable->clipRects + drawable->clipRectCount, [=](const RECT& rect) {
+        return column >= rect.left && column < rect.right && row >= rect.top && row < rect.bottom;
+    });
+}
+
+// ---- Hints for the next swap ---------------------------------------------------------------------------------------
+
+void APIENTRY ExecAddSwapHintRectWIN(GLint x, GLint y, GLsizei width, GLsizei height) {
+    GLContext* context = GetContextOutsideBegin();
+    if (!context || !context->visual.doubleBuffer) {
+        return;
+    }
+    auto clamp = [](int64_t value, int limit) { return int(std::clamp<int64_t>(value, 0, limit)); };
+    const int maxX = context->window.drawableWidth, maxY = context->window.drawableHeight;
+    const int x0 = clamp(x, maxX), y0 = clamp(y, maxY);
+    const int x1 = clamp(int64_t(x) + width, maxX), y1 = clamp(int64_t(y) + height, maxY);
+    if (!AddSwapRect(context->buffers.drawable, x0, y0, x1 - x0, y1 - y0)) {
+        SetGLError(GL_OUT_OF_MEMORY);
+    }
+}

@@ -1,0 +1,13 @@
+// Ties the buffer objects of a context to the buffers of the drawable on which it is current.
+#pragma once
+
+#include "device/device.h"
+
+// The process's address of video memory's first byte: chip addresses count from there.
+uint32_t GetPrimaryOffset();
+
+void MakeCurrentGeneric(GLContext* context);
+void LoseCurrentGeneric(GLContext* context);
+// Takes up a changed window; false when a buffer object can't.
+bool RevalidateContextBuffers(GLContext* context);
+void FreeContextBuffers(GLContext* context);

@@ -1,0 +1,499 @@
+// Clears of a window's buffers: solid fills by the 2D engine, two triangles by the 3D engine where masks or a part of
+// the depth buffer's coarse companion are at stake, and by the processor where a buffer lies in system memory.
+#include "device/clears.h"
+
+#include <algorithm>
+
+#include "context/context.h"
+#include "device/blit2d.h"
+#include "device/chip.h"
+#include "device/fsaa.h"
+#include "glcore/glcore.h"
+#include "hwback/hwback.h"
+#include "swrast/swrast.h"
+
+// ---- Rectangles ----------------------------------------------------------------------------------------------------
+
+// The scissor box, its rows counted from the top; without a scissor test everything.
+static ClearRect WindowRect(const GLContext* context) {
+    const int width = context->window.drawableWidth, height = context->window.drawableHeight;
+    if (!(context->state.enable.bits & EnableScissorTest)) {
+        return {0, 0, width, height};
+    }
+    const ScissorState& scissor = context->state.scissor;
+    const int64_t right = int64_t(scissor.x) + scissor.width, top = int64_t(scissor.y) + scissor.height;
+    auto clamp = [](int64_t value, int limit) { return int(std::clamp<int64_t>(value, 0, limit)); };
+    return {clamp(scissor.x, width), clamp(height - top, height), clamp(right, width),
+            clamp(int64_t(height) - scissor.y, height)};
+}
+
+static ClearRect Intersect(const ClearRect& a, const RECT& b) {
+    return {std::max(a.x0, int(b.left)), std::max(a.y0, int(b.top)), std::min(a.x1, int(b.right)),
+            std::min(a.y1, int(b.bottom))};
+}
+
+// A supersampled image has this many of its pixels in one of the window's.
+struct Magnification {
+    int x, y;
+};
+static Magnification SurfaceMagnification(const GLContext* context) {
+    const uint32_t mode = Config.fsaaMode;
+    if (!context->device.fsaaOn || mode == 4 || mode == 19) {
+        return {1, 1};
+    }
+    return {mode == 0 ? 1 : 2, 2};
+}
+
+static ClearRect Magnify(const ClearRect& rect, Magnification by) {
+    return {rect.x0 * by.x, rect.y0 * by.y, rect.x1 * by.x, rect.y1 * by.y};
+}
+
+// ---- Solid fills ---------------------------------------------------------------------------------------------------
+
+static void Write2DFill(GLContext* context, const BufferRecord* record, const uint8_t* address, const ClearRect& rect,
+                        uint32_t value) {
+    const uint32_t words[] = {
+        BlitHeader | 5,
+        PacketCount | 6,
+        uint32_t(rect.x0) << 16 | uint32_t(rect.y0),
+        VideoMemoryOffset(context, address),
+        uint32_t(record->height) << 16 | uint32_t(record->pitchBytes),
+        uint32_t(rect.y1 - rect.y0) << 16 | uint32_t(rect.x1 - rect.x0),
+        value,
+        (record->bytesPerPixel == 4 ? 0x20000u : 0x10000u) | 0xF000,  // the pattern alone
+    };
+    PadCommandBuffer8(context);
+    for (uint32_t word : words) {
+        WriteCommandWord(context, word);
+    }
+    PadCommandBuffer8(context);
+}
+
+// Fills a rectangle of a surface, and the same one of its second image.
+static void HwFillRect2D(GLContext* context, const BufferRecord* record, const ClearRect& rect, uint32_t value) {
+    PrepareOperation(context);
+    Write2DFill(context, record, record->address, rect, value);
+    if (record->secondAddress) {
+        Write2DFill(context, record, record->secondAddress, rect, value);
+    }
+}
+
+// ---- Clears by the 3D engine ---------------------------------------------------------------------------------------
+
+enum ClearKind : uint32_t { ClearColorKind = 1, ClearDepthKind = 2, ClearStencilKind = 4, ClearPackedKind = 16 };
+
+// Engine state for a clear, and what it draws.
+struct HwClear {
+    uint32_t kind;
+    ClearRect rect;
+    float depth;
+    uint32_t color;                    // 0xAARRGGBB
+    const BufferRecord* colorSurface;  // null when no colour is cleared
+};
+
+static uint32_t ClearEnable1(uint32_t kind) {
+    if (ChipFamily != 2048) {
+        return 0x00592140;
+    }
+    uint32_t enable = 0x06802040;
+    if (Config.coarseZMode & 1 || kind & ClearPackedKind || Config.noTileZTest) {
+        enable &= ~(1u << 23);
+    }
+    return enable | (Config.arbiterSafeMode ? 0x400000u : 0u) | (Config.dynArb3D ? 0x100u : 0u) |
+           (Config.arbFavEng ? 0x200u : 0u);
+}
+
+static uint32_t ClearSetupWord() {
+    if (ChipFamily != 2048) {
+        return 0x300000A8;
+    }
+    return (Config.snap6Mode ? 0x30000C28u : 0x30000428u) | (Config.pDrop ? 0x100u : 0u) |
+           (Config.ptsDrop ? 0x400000u : 0u);
+}
+
+// The chip wants some colour buffers on 8-pixel boundaries; the rest of the address is drawn to the right.
+static int AlignColorAddress(uint32_t* address, int bytesPerPixel) {
+    if (!IsQM6OrQN3()) {
+        return 0;
+    }
+    const uint32_t rest = *address & 7;
+    *address &= ~7u;
+    return int(rest * 2) / bytesPerPixel;
+}
+
+static void WriteClearTargets(GLContext* context, const HwClear& clear, int* xOffset) {
+    const RegisterImage& image = context->hw.built;
+    const bool stereo = context->visual.stereoActive;
+    uint32_t format = image[REG_COLORBUF], address = image[REG_COLOR_ADDR], second = image[REG_COLOR_ADDR2];
+    if (const BufferRecord* surface = clear.colorSurface) {
+        format = (format & ~0xFFFu) | (uint32_t(surface->pitchBytes) / 4 & 0xFFF);
+        address = VideoMemoryOffset(context, surface->address) / 2;
+        second = surface->secondAddress ? VideoMemoryOffset(context, surface->secondAddress) / 2 : second;
+        *xOffset = AlignColorAddress(&address, surface->bytesPerPixel);
+    }
+    WriteRegister(context, REG_COLORBUF, format);
+    WriteRegister(context, REG_COLOR_ADDR, address);
+    if (stereo) {
+        WriteRegister(context, REG_COLORBUF2, format);
+        WriteRegister(context, REG_COLOR_ADDR2, second);
+    }
+}
+
+constexpr uint32_t UpdateCoarseZ = 0x08000000;
+
+// With the coarse depth buffer updated by what is drawn, or not.
+static void WriteCoarseZ(GLContext* context, uint32_t update) {
+    const RegisterImage& image = context->hw.built;
+    WriteRegister(context, REG_BUFCTL, image[REG_BUFCTL] | update);
+    for (uint32_t i = 0; i < 4; ++i) {
+        WriteRegister(context, REG_COARSE_Z + i * 4, image[REG_COARSE_Z + i * 4]);
+    }
+}
+
+static void WriteClearDepthState(GLContext* context) {
+    const RegisterImage& image = context->hw.built;
+    if (context->device.coarseZValid) {
+        WriteCoarseZ(context, UpdateCoarseZ);
+    }
+    WriteRegister(context, REG_DEPTH, image[REG_DEPTH]);
+    WriteRegister(context, REG_DEPTH_ADDR, image[REG_DEPTH_ADDR]);
+    WriteRegister(context, REG_COLOR_MASK, 0);
+    if (context->visual.stereoActive) {
+        WriteRegister(context, REG_DEPTH_ADDR2, image[REG_DEPTH_ADDR2]);
+        WriteRegister(context, REG_COLOR_MASK2, 0);
+    }
+}
+
+static void WriteClearMask(GLContext* context, uint32_t first, uint32_t second, uint32_t mask) {
+    WriteRegister(context, first, mask);
+    if (context->visual.stereoActive) {
+        WriteRegister(context, second, mask);
+    }
+}
+
+static void WriteClearStencilState(GLContext* context) {
+    constexpr uint32_t always = 0x07000000, replaceAll = 0x00222000;
+    WriteRegister(context, REG_STENCIL_0, always | uint32_t(context->state.stencil.clear & 0xFF) << 8 | 0xFF);
+    WriteRegister(context, REG_STENCIL_1, replaceAll);
+}
+
+// Where the triangles go, and what lets them through: the engine doubles some supersampled images itself.
+static ClearRect WriteClearClip(GLContext* context, const ClearRect& rect) {
+    const bool fsaa = context->device.fsaaOn;
+    const uint32_t mode = Config.fsaaMode;
+    const Magnification clip = {fsaa && mode != 0 && mode != 4 ? 2 : 1, fsaa && mode != 4 ? 2 : 1};
+    const Magnification points = {fsaa && mode == 1 ? 2 : 1, fsaa && mode <= 1 ? 2 : 1};
+    WriteRegister(context, REG_CLIP_Y, (uint32_t(rect.y0) << 13 | uint32_t(rect.y1)) * uint32_t(clip.y));
+    WriteRegister(context, REG_CLIP_X, (uint32_t(rect.x0) << 13 | uint32_t(rect.x1)) * uint32_t(clip.x));
+    const ClearRect drawn = Magnify(rect, points);
+    if (ChipFamily == 2048) {
+        const int edges[] = {drawn.y0, drawn.y1, drawn.x0, drawn.x1};
+        for (uint32_t i = 0; i < 4; ++i) {
+            WriteRegister(context, REG_CLIP_FLOAT + i * 4, FloatBits(float(edges[i])));
+        }
+        WriteRegister(context, REG_VTX_HIGHSLOT, 0);
+    }
+    return drawn;
+}
+
+constexpr uint32_t ClearVertexWords = 4;
+
+static uint32_t* CopyClearVertices(uint32_t* out, const ClearRect& rect, float depth, uint32_t color) {
+    const float x0 = float(rect.x0), y0 = float(rect.y0), x1 = float(rect.x1), y1 = float(rect.y1);
+    const float corners[6][2] = {{x1, y0}, {x0, y0}, {x0, y1}, {x1, y0}, {x1, y1}, {x0, y1}};
+    for (const float* corner : corners) {
+        for (uint32_t word : {FloatBits(corner[0]), FloatBits(corner[1]), FloatBits(depth), color}) {
+            *out++ = word;
+        }
+    }
+    return out;
+}
+
+// Through the vertex buffer, like everything else that the application draws.
+static void EmitClearQuad(GLContext* context, const ClearRect& rect, float depth, uint32_t color) {
+    DeviceState& device = context->device;
+    HwPrimFuncs.begin[1](context, PrimNone, 6);
+    const uint32_t vertexBytes = device.agp.vertexBytes;
+    device.agp.vertexBytes = ClearVertexWords * 4;
+    context->hw.sent[REG_VTX_SIZE] = Config.agpReq << 28 | ClearVertexWords << 20;
+    *device.writeCursor = CopyClearVertices(*device.writeCursor, rect, depth, color);
+    ClosePrimitive(context);
+    device.agp.vertexBytes = vertexBytes;
+}
+
+static void WriteClearQuad(GLContext* context, const ClearRect& rect, float depth, uint32_t color) {
+    WriteRegister(context, REG_VTX_WORDMASK, 0xF);
+    WriteRegister(context, REG_VTX_SLOTS0, 0x6210);  // x, y, z, colour
+    WriteRegister(context, REG_PRIM_SETUP, ClearSetupWord());
+    WriteRegister(context, REG_VTX_TEXDIM, 0x48);
+    WriteRegister(context, REG_VTX_SIZE, Config.agpReq << 28 | ClearVertexWords << 20);
+    if (context->appPatchFlags & PatchClearByVertexPath) {
+        return EmitClearQuad(context, rect, depth, color);
+    }
+    WritePacketHeader(context, 6 * ClearVertexWords);
+    context->device.queue.cursor = CopyClearVertices(context->device.queue.cursor, rect, depth, color);
+    PadCommandBuffer8(context);
+    HwPrimFuncs.endSequenceA(context);
+    HwPrimFuncs.endSequenceB(context);
+}
+
+static void BuildHwClearPacket(GLContext* context, const HwClear& clear) {
+    constexpr uint32_t colorMaskOn = 1u << 14, depthMaskOn = 1u << 11;
+    const RegisterImage& image = context->hw.built;
+    const bool masked = image[REG_ENABLE1] & colorMaskOn;
+    const bool packed = clear.kind & ClearPackedKind;
+    const uint32_t stencilMask = uint32_t(context->state.stencil.writeMask) << 24;
+    const uint32_t wordMask =
+        (clear.kind & ClearDepthKind ? 0xFFFFFFu : 0u) | (clear.kind & ClearStencilKind ? stencilMask : 0u);
+
+    uint32_t enable0 = 0, enable1 = ClearEnable1(clear.kind) | (context->visual.stereoActive ? 8u : 0u);
+    if (clear.kind & ClearColorKind) {
+        if (masked && image[REG_COLOR_MASK] == 0xFF000000) {
+            return;
+        }
+        enable1 = (enable1 & ~depthMaskOn) | (masked ? colorMaskOn : 0u);
+    } else {
+        enable0 = packed ? 0x500000 : 0x100000;
+        enable1 |= colorMaskOn;
+        enable1 = packed && wordMask != 0xFFFFFFFF ? enable1 | depthMaskOn : enable1 & ~depthMaskOn;
+    }
+
+    PrepareOperation(context);
+    if (ChipFamily == 2048) {
+        WriteRegister(context, REG_BUFCTL2, image[REG_BUFCTL2]);
+        WriteRegister(context, REG_BUFCTL, image[REG_BUFCTL] | 0x60000);
+    }
+    WriteRegister(context, REG_ENABLE0, enable0);
+    WriteRegister(context, REG_ENABLE1, enable1);
+    int xOffset = 0;
+    WriteClearTargets(context, clear, &xOffset);
+    if (!(clear.kind & ClearColorKind)) {
+        WriteClearDepthState(context);
+    } else if (masked) {
+        WriteClearMask(context, REG_COLOR_MASK, REG_COLOR_MASK2, image[REG_COLOR_MASK]);
+    }
+    if (enable1 & depthMaskOn) {
+        WriteClearMask(context, REG_DEPTH_MASK, REG_DEPTH_STEREO, wordMask);
+    }
+    if (packed) {
+        WriteClearStencilState(context);
+    }
+    ClearRect rect = clear.rect;
+    rect.x0 += xOffset;
+    rect.x1 += xOffset;
+    WriteClearQuad(context, WriteClearClip(context, rect), clear.depth, clear.color);
+    context->hw.dirty |= REG_DIRTY_ENABLE0 | REG_DIRTY_ENABLE1 | REG_DIRTY_DEPTH | REG_DIRTY_COLORBUF |
+                         REG_DIRTY_STENCIL | REG_DIRTY_CLIP;
+}
+
+// ---- Colour --------------------------------------------------------------------------------------------------------
+
+static uint32_t PackClearColor32(const GLContext* context) {
+    const float* color = context->state.colorBuffer.clearColor;
+    auto channel = [](float value) { return Truncate<uint32_t>(value * 255 + 0.5f); };
+    return channel(color[3]) << 24 | channel(color[0]) << 16 | channel(color[1]) << 8 | channel(color[2]);
+}
+
+// The clear colour as a pixel of the buffer.
+static uint32_t PackClearPixel(const SwColorBuffer* buffer) {
+    const float* color = buffer->context->state.colorBuffer.clearColor;
+    auto channel = [&](int i) { return Truncate<uint32_t>(color[i] * buffer->max[i]); };
+    if (buffer->record->bytesPerPixel == 2) {
+        return channel(0) << 11 | channel(1) << 5 | channel(2);
+    }
+    return channel(3) << 24 | channel(0) << 16 | channel(1) << 8 | channel(2);
+}
+
+static void ClearByEngine3D(SwColorBuffer* buffer, const BufferRecord* surface, const ClearRect& rect) {
+    GLContext* context = buffer->context;
+    BuildHwClearPacket(context, {ClearColorKind, rect, 1, PackClearColor32(context), surface});
+}
+
+static void FinishClear(GLContext* context) {
+    if (context->appPatchFlags & PatchFlushAfterClear) {
+        FlushCommandBuffer(context);
+    }
+}
+
+// The stereo settings changed: the next colour clear leaves nothing of the old image.
+static ClearRect ColorClearRect(const GLContext* context) {
+    constexpr uint32_t clearEverything = 1u << 8;
+    if (StereoFlags & clearEverything) {
+        StereoFlags &= ~clearEverything;
+        return {0, 0, context->window.drawableWidth, context->window.drawableHeight};
+    }
+    return WindowRect(context);
+}
+
+// By the 3D engine, which clips; the 2D engine would also draw over other windows when they move meanwhile.
+void HwClearFront(SwColorBuffer* buffer) {
+    GLContext* context = buffer->context;
+    const ClearRect rect = ColorClearRect(context);
+    context->buffers.lock(context, MaskFront);
+    const DrawableBuffers* drawable = context->buffers.drawable;
+    const bool byEngine = buffer->record->surface && !buffer->record->side.lockScratch && ChipFamily >= 1024;
+    for (uint32_t i = drawable->clipRectCount; i-- > 0;) {
+        const ClearRect piece = Intersect(rect, drawable->clipRects[i]);
+        if (piece.IsEmpty()) {
+            continue;
+        }
+        if (byEngine) {
+            ClearByEngine3D(buffer, buffer->record, piece);
+        } else {
+            SwClearColor(buffer, piece.x0, piece.y0, piece.x1, piece.y1);
+        }
+    }
+    context->buffers.unlock(context, MaskFront);
+    FinishClear(context);
+}
+
+static void ClearByProcessor(SwColorBuffer* buffer, const ClearRect& rect) {
+    GLContext* context = buffer->context;
+    context->procs.finishEngine(context);
+    context->buffers.lock(context, MaskBack);
+    SwClearColor(buffer, rect.x0, rect.y0, rect.x1, rect.y1);
+    context->buffers.unlock(context, MaskBack);
+}
+
+void HwClearBack(SwColorBuffer* buffer) {
+    GLContext* context = buffer->context;
+    const ClearRect rect = ColorClearRect(context);
+    if (rect.IsEmpty()) {
+        return;
+    }
+    const DrawableBuffers* drawable = context->buffers.drawable;
+    const bool supersampled = context->device.fsaaOn && drawable->supersampled.surface;
+    const BufferRecord* surface = supersampled ? &drawable->supersampled : buffer->record;
+    if (!surface->surface || ChipFamily < 1024) {
+        ClearByProcessor(buffer, rect);
+    } else if (Config.disable2D || context->validation.rasterModes & RMF_WRITE_MASK) {
+        ClearByEngine3D(buffer, surface, rect);
+    } else {
+        HwFillRect2D(context, surface, Magnify(rect, SurfaceMagnification(context)), PackClearPixel(buffer));
+    }
+    FinishClear(context);
+}
+
+void ClearFlipImages(GLContext* context) {
+    const DrawableBuffers& drawable = *context->buffers.drawable;
+    for (const BufferRecord* record : {&drawable.front, &drawable.back}) {
+        if (record->surface && record->address) {
+            HwFillRect2D(context, record, {0, 0, record->width, record->height}, 0);
+        }
+    }
+}
+
+// ---- Depth ---------------------------------------------------------------------------------------------------------
+
+// The top of a depth for the coarse buffer, as a 16-bit fraction in the high half.
+static uint32_t CoarseDepth(const GLContext* context, double depth, uint32_t stored) {
+    return context->device.depthWords == DepthWords::Integer16 ? stored << 16
+                                                               : Truncate<uint32_t>(depth * 4294967296.0) & 0xFFFF0000;
+}
+
+// Resets the whole coarse depth buffer, through registers alone.
+static void HwClearCoarseZ(GLContext* context, uint32_t coarse, uint32_t stored) {
+    PrepareOperation(context);
+    RegisterImage& image = context->hw.built;
+    uint32_t& extent = image[REG_COARSE_Z + 12];
+    extent = (extent & 0xFFFF) | coarse;
+    image[REG_DEPTH_CLEAR] = stored;
+    context->device.coarseZValid = true;
+    WriteCoarseZ(context, ChipFamily == 1024 && AppHwFlags & HwNoCoarseZ1024 ? 0u : UpdateCoarseZ);
+    if (ChipFamily == 1024) {
+        WriteRegister(context, REG_COARSE_Z_CLEAR, 0x40);
+    } else {
+        WriteRegister(context, REG_BUFCTL2, image[REG_BUFCTL2]);
+        if (Config.coarseZMode & 1) {
+            WriteRegister(context, REG_DEPTH_CLEAR, stored);
+        }
+        WriteRegister(context, REG_SYNC, 0x80000005);
+    }
+    HwPrimFuncs.endSequenceA(context);
+}
+
+// The whole surface with its coarse companion. Where the companion can hold the value exactly, it alone need be reset
+// (family 2048), or the surface is filled as well.
+static void ClearWholeDepth(GLContext* context, const BufferRecord* record, const ClearRect& rect, double depth,
+                            uint32_t stored) {
+    const bool exact = Config.coarseZMode & 1;
+    if (ChipFamily == 1024 && exact && depth != 0 && depth != 1) {
+        context->device.coarseZValid = false;
+        return HwFillRect2D(context, record, rect, stored);
+    }
+    if (ChipFamily == 1024 || !exact) {
+        HwFillRect2D(context, record, rect, stored);
+    }
+    HwClearCoarseZ(context, CoarseDepth(context, depth, stored), stored);
+}
+
+void HwClearDepth(SwDepthBuffer* buffer) {
+    GLContext* context = buffer->context;
+    const BufferRecord* record = buffer->record;
+    const ClearRect window = WindowRect(context);
+    if (!context->state.depth.writeMask || window.IsEmpty() || !record) {
+        return;
+    }
+    if (!record->surface) {
+        context->procs.finishEngine(context);
+        context->buffers.lock(context, MaskDepth);
+        SwClearDepth(buffer, window.x0, window.y0, window.x1, window.y1);
+        return context->buffers.unlock(context, MaskDepth);
+    }
+    const double depth = context->state.depth.clear;
+    const uint32_t stored = EncodeDepth(context, depth);
+    const bool whole = !(context->state.enable.bits & EnableScissorTest);
+    ClearRect rect = Magnify(window, SurfaceMagnification(context));
+    if (whole && ChipFamily == 2048) {  // with the columns and rows beyond the window
+        rect.x1 = record->width;
+        rect.y1 = record->height;
+    }
+    const bool tiled = ChipFamily == 2048 && Config.zSwizzle;
+    if (!context->device.coarseZOn && !tiled) {
+        context->device.coarseZValid = false;
+        HwFillRect2D(context, record, rect, stored);
+    } else if (context->device.coarseZOn && whole) {
+        ClearWholeDepth(context, record, rect, depth, stored);
+    } else {
+        BuildHwClearPacket(context, {ClearDepthKind, window, float(depth), 0, nullptr});
+    }
+    FinishClear(context);
+}
+
+// ---- glClear -------------------------------------------------------------------------------------------------------
+
+void PrepareHwClear(GLContext* context) {
+    PrepareOperation(context);
+    DeviceState& device = context->device;
+    if (device.dropQueue) {
+        FlushCommandBuffer(context);
+    }
+    if (device.fullStateRequest) {
+        EmitFullHwState(context);
+        context->hw.dirty &= device.tnlOff ? uint32_t(REG_DIRTY_TNL) : 0u;
+    }
+    if (device.fsaaOn) {
+        FsaaExpandForHw(context);
+    }
+}
+
+GLbitfield ClearPackedDepthStencil(GLContext* context, GLbitfield mask) {
+    const BufferRecord* record = context->buffers.depth.record;
+    if (!(context->appPatchFlags & PatchStencilInDepth) || !record || !record->surface || record->bytesPerPixel == 2) {
+        return mask;
+    }
+    uint32_t kind = 0;
+    if (mask & GL_STENCIL_BUFFER_BIT) {
+        kind = ClearStencilKind;
+    }
+    if (mask & GL_DEPTH_BUFFER_BIT && context->state.depth.writeMask) {
+        kind |= ClearDepthKind;
+    }
+    const ClearRect rect = WindowRect(context);
+    if (kind && !rect.IsEmpty()) {
+        const float depth = kind & ClearDepthKind ? float(context->state.depth.clear) : 0;
+        BuildHwClearPacket(context, {ClearPackedKind | kind, rect, depth, 0, nullptr});
+        FinishClear(context);
+    }
+    return mask & ~GLbitfield(GL_STENCIL_BUFFER_BIT | GL_DEPTH_BUFFER_BIT);
+}

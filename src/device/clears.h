@@ -1,0 +1,26 @@
+// Clears by the engine, for the folder's own files.
+#pragma once
+
+#include "device/device.h"
+
+// In rows of the surface, half open.
+struct ClearRect {
+    int x0, y0, x1, y1;
+    bool IsEmpty() const { return x0 >= x1 || y0 >= y1; }
+};
+
+// Clear procedures of the buffer objects of a window's context.
+void HwClearFront(SwColorBuffer* buffer);
+void HwClearBack(SwColorBuffer* buffer);
+void HwClearDepth(SwDepthBuffer* buffer);
+
+// Makes both images of a flip chain black, before there is any state.
+void ClearFlipImages(GLContext* context);
+
+// The chip's unsigned float; 0 for what is too small for it.
+uint32_t EncodeDepthFloat(float value, int exponentBits, int mantissaBits);
+// The image of a depth in the context's depth words.
+uint32_t EncodeDepth(const GLContext* context, double depth);
+
+// Chooses how a context keeps depth, at its first make-current.
+void ChooseDepthFormat(GLContext* context, SwDepthBuffer* buffer);

@@ -1,0 +1,353 @@
+// The command stream: the framing of primitives, and its submission.
+#include "context/context.h"
+#include "device/chip.h"
+#include "device/command_queue.h"
+#include "device/dump.h"
+#include "device/escapes.h"
+#include "hwback/hwback.h"
+
+// ---- Words ---------------------------------------------------------------------------------------------------------
+
+void WritePacketHeader(GLContext* context, uint32_t count) {
+    WriteCommandWord(context, VertexPacketHeader);
+    WriteCommandWord(context, PacketCount | (count & 0xFFFFF));
+}
+
+static bool IsAligned(const uint32_t* cursor, uint32_t bytes) {
+    return (reinterpret_cast<uintptr_t>(cursor) & (bytes - 1)) == 0;
+}
+
+void PadCommandBuffer8(GLContext* context) {
+    if (!IsAligned(context->device.queue.cursor, 8)) {
+        WriteCommandWord(context, NopCommandWord);
+    }
+}
+
+void PadCommandBuffer16(GLContext* context) {
+    while (!IsAligned(context->device.queue.cursor, 16)) {
+        WriteCommandWord(context, NopCommandWord);
+    }
+}
+
+// ---- Packets in the queue ------------------------------------------------------------------------------------------
+
+static void RunEndSequences(GLContext* context, bool immediate) {
+    if (immediate) {
+        WriteRegister(context, REG_PRIM_END, 2);
+    } else {
+        HwPrimFuncs.endSequenceA(context);
+        HwPrimFuncs.endSequenceB(context);
+    }
+}
+
+static void OpenInlinePacket(GLContext* context, uint32_t code, bool first) {
+    DeviceState& device = context->device;
+    CommandQueue& queue = device.queue;
+    if (queue.cursor > queue.limit) {
+        FlushCommandBuffer(context);
+    }
+    EmitDirtyHwState(context, code);
+    if (device.openState == 1) {
+        device.closeHook = HwPrimFuncs.end[first ? 0 : 1];
+        WritePacketHeader(context, 0);
+        queue.packetStart = queue.cursor;
+        queue.countWord = queue.cursor - 1;
+    }
+}
+
+void EndPrimInline(GLContext* context, bool immediate) {
+    DeviceState& device = context->device;
+    CommandQueue& queue = device.queue;
+    const auto count = static_cast<uint32_t>(queue.cursor - queue.packetStart);
+    device.openState = 0;
+    if (count == 0) {
+        queue.cursor -= 2;  // the header
+        return;
+    }
+    *queue.countWord = PacketCount | count;
+    PadCommandBuffer8(context);
+    RunEndSequences(context, immediate);
+}
+
+// ---- Primitives in the shared buffer -------------------------------------------------------------------------------
+
+constexpr int ReservedWords = 10;
+
+static uint32_t* AlignTo16(uint32_t* cursor) {
+    while (!IsAligned(cursor, 16)) {
+        ++cursor;
+    }
+    return cursor;
+}
+
+// The address at which the engine finds the vertices: in system memory the process's own.
+static uint32_t DataAddress(const DeviceState& device) {
+    const AgpCommandBuffer& agp = device.agp;
+    return agp.systemMemory ? uint32_t(reinterpret_cast<uintptr_t>(agp.cursor))
+                            : device.shared->chipAddress + uint32_t(agp.cursor - agp.base) * 4;
+}
+
+static uint32_t FormatWord(const GLContext* context) {
+    return context->hw.sent[REG_VTX_SIZE] | Config.agpReq << 28;
+}
+
+// The bytes of vertex data that a kick announces; the engine needs them only for system memory.
+static uint32_t KickWord(const AgpCommandBuffer& agp, bool indexed) {
+    const auto bytes = uint32_t(agp.cursor - agp.dataStart) * 4;
+    return (agp.systemMemory ? bytes << 2 : 0) | (indexed ? 1 : 0);
+}
+
+static void OpenAgpPacket(GLContext* context, uint32_t code, bool first) {
+    DeviceState& device = context->device;
+    CommandQueue& queue = device.queue;
+    AgpCommandBuffer& agp = device.agp;
+    if (queue.cursor > queue.limit || (agp.slotHeld && agp.cursor > agp.limit)) {
+        FlushCommandBuffer(context);
+    }
+    if (!agp.slotHeld) {
+        AcquireAgpBufferSlot(context);
+        device.fullStateRequest |= SharesEngine(context);  // another process may have used the engine
+    }
+    EmitDirtyHwState(context, code);
+    if (device.openState != 1) {
+        return;
+    }
+    agp.cursor = AlignTo16(agp.cursor);
+    agp.dataStart = agp.cursor;
+    agp.indexCount = 0;
+    agp.vertexBytes = context->hw.sent[REG_VTX_SIZE] >> 18 & 0xFC;
+    agp.reservedBlock = nullptr;
+    const uint32_t setup = context->hw.sent[REG_PRIM_SETUP];
+    if (code & PrimIndexedBit) {
+        device.closeHook = EndPrimAgpIndexed;
+        WriteRegister(context, REG_VB_ADDR, DataAddress(device));
+        PadCommandBuffer16(context);
+        queue.countWord = queue.cursor;  // of the block that the end completes
+        WriteRegister(context, REG_VTX_SIZE, FormatWord(context));
+        WriteRegister(context, REG_PRIM_SETUP, setup | 0x50);
+        WriteRegister(context, REG_VB_COUNT, 0x40000000);
+        WriteRegister(context, REG_VB_KICK, 1);
+        WritePacketHeader(context, 0);
+        return;
+    }
+    device.closeHook = HwPrimFuncs.end[first ? 0 : 1];
+    WriteRegister(context, REG_VB_ADDR, DataAddress(device));
+    if (device.vertexBlockMode) {
+        agp.reservedBlock = queue.cursor;
+        agp.reservedFormat = FormatWord(context);
+        agp.reservedSetup = setup;
+        for (int i = 0; i < ReservedWords; ++i) {
+            WriteCommandWord(context, NopCommandWord);
+        }
+        agp.stagingCursor = agp.stagingMark = AlignTo16(agp.stagingCursor);
+    }
+}
+
+// Kicks a primitive of plain vertices.
+static void KickVertices(GLContext* context, uint32_t bytes) {
+    const AgpCommandBuffer& agp = context->device.agp;
+    if (ChipFamily >= 2048) {
+        WriteRegister(context, REG_VTX_SIZE, FormatWord(context) | bytes / agp.vertexBytes);
+    } else {
+        WriteRegister(context, REG_VB_COUNT, 0x40000000 | bytes / 4);
+    }
+    WriteRegister(context, REG_VB_AUX, 0xFFFFFFFF);
+    WriteRegister(context, REG_VB_KICK, KickWord(agp, false));
+}
+
+// Completes the register writes kept free at the opening of a batch; its indices were written behind them.
+static void CompleteReservedBlock(GLContext* context, uint32_t bytes) {
+    AgpCommandBuffer& agp = context->device.agp;
+    if (!Config.directAGP) {
+        memcpy(agp.dataStart, agp.stagingMark, bytes);
+    }
+    const uint32_t words[ReservedWords] = {
+        RegWriteHeader | REG_VTX_SIZE,
+        agp.reservedFormat | agp.indexCount,
+        RegWriteHeader | REG_PRIM_SETUP,
+        agp.reservedSetup | 0x8050,
+        RegWriteHeader | REG_VB_COUNT,
+        0x40000000,
+        RegWriteHeader | REG_VB_KICK,
+        KickWord(agp, true),
+        VertexPacketHeader,
+        PacketCount | (agp.indexCount + 1) / 2,
+    };
+    memcpy(agp.reservedBlock, words, sizeof words);
+    context->device.queue.cursor = agp.reservedBlock + ReservedWords + (agp.indexCount + 1) / 2;
+    PadCommandBuffer8(context);
+    agp.indexCount = 0;
+    agp.reservedBlock = nullptr;
+}
+
+void EndPrimAgp(GLContext* context, bool immediate) {
+    DeviceState& device = context->device;
+    AgpCommandBuffer& agp = device.agp;
+    const auto bytes = uint32_t(agp.cursor - agp.dataStart) * 4;
+    device.openState = 0;
+    if (bytes == 0) {
+        device.queue.cursor = agp.reservedBlock ? agp.reservedBlock : device.queue.cursor;
+        agp.reservedBlock = nullptr;
+        agp.indexCount = 0;
+        return;
+    }
+    if (agp.reservedBlock) {
+        CompleteReservedBlock(context, bytes);
+    } else {
+        KickVertices(context, bytes);
+    }
+    RunEndSequences(context, immediate);
+}
+
+void EndPrimAgp2(GLContext* context, bool immediate) {
+    DeviceState& device = context->device;
+    const auto bytes = uint32_t(device.agp.cursor - device.agp.dataStart) * 4;
+    device.openState = 0;
+    if (bytes == 0) {
+        device.queue.cursor -= 2;  // the data address
+        return;
+    }
+    KickVertices(context, bytes);
+    RunEndSequences(context, immediate);
+    PadCommandBuffer16(context);
+}
+
+void EndPrimAgpIndexed(GLContext* context, bool) {
+    DeviceState& device = context->device;
+    CommandQueue& queue = device.queue;
+    uint32_t* block = queue.countWord;
+    device.openState = 0;
+    if (device.agp.cursor == device.agp.dataStart) {
+        queue.cursor = block;
+        return;
+    }
+    // The indices are halfwords; an odd last one leaves half a word, which the cursor already counts.
+    const uint32_t count = device.agp.indexCount;
+    block[1] |= count;
+    block[7] |= KickWord(device.agp, true);
+    block[9] |= (count + 1) / 2;
+    queue.cursor = block + ReservedWords + (count + 1) / 2;
+    device.agp.indexCount = 0;
+    PadCommandBuffer8(context);
+    RunEndSequences(context, false);
+}
+
+// ---- Begin procedures ----------------------------------------------------------------------------------------------
+
+// The software draws a class in fallback, once the engine is done.
+static bool FallsBack(GLContext* context, uint32_t code) {
+    if (!context->hw.fallback[code]) {
+        return false;
+    }
+    context->procs.finishEngine(context);
+    return true;
+}
+
+void BeginPrimInline(GLContext* context, uint32_t code, int) {
+    if (!FallsBack(context, code)) {
+        OpenInlinePacket(context, code, true);
+    }
+}
+
+void BeginPrimInline2(GLContext* context, uint32_t code, int) {
+    if (!FallsBack(context, code)) {
+        OpenInlinePacket(context, code, false);
+    }
+}
+
+void BeginPrimAgp(GLContext* context, uint32_t code, int) {
+    if (!FallsBack(context, code)) {
+        OpenAgpPacket(context, code, true);
+    }
+}
+
+void BeginPrimAgp2(GLContext* context, uint32_t code, int) {
+    if (!FallsBack(context, code)) {
+        OpenAgpPacket(context, code, false);
+    }
+}
+
+// ---- End sequences -------------------------------------------------------------------------------------------------
+
+void EmitFlushMarker1024(GLContext* context) {
+    for (int i = 0; i < 4; ++i) {
+        WriteRegister(context, REG_SYNC, 2);
+    }
+}
+
+void EmitFlushMarker2048(GLContext* context) {
+    WriteRegister(context, REG_SYNC, 3);
+}
+
+void EmitFlushToggle1024(GLContext* context) {
+    const uint32_t enable0 = context->hw.sent[REG_ENABLE0], enable1 = context->hw.sent[REG_ENABLE1];
+    WriteRegister(context, REG_ENABLE1, enable1 | 0x208000);
+    WriteRegister(context, REG_ENABLE1, enable1);
+    for (int i = 0; i < 8; ++i) {
+        WriteRegister(context, REG_ENABLE0, enable0 | 0x40200040);
+    }
+    WriteRegister(context, REG_ENABLE0, enable0);
+}
+
+void EmitFlushToggle2048(GLContext* context) {
+    const uint32_t enable0 = context->hw.sent[REG_ENABLE0];
+    WriteRegister(context, REG_ENABLE1, context->hw.sent[REG_ENABLE1]);
+    for (int i = 0; i < 4; ++i) {
+        WriteRegister(context, REG_ENABLE0, enable0 | 0x200040);
+    }
+    WriteRegister(context, REG_ENABLE0, enable0);
+}
+
+// ---- Close and submit ----------------------------------------------------------------------------------------------
+
+void ClosePrimitive(GLContext* context) {
+    DeviceState& device = context->device;
+    if (device.openState != 0 && device.closeHook) {
+        device.closeHook(context, false);
+    } else if (device.openCode & PrimSyncBit) {
+        HwPrimFuncs.endSequenceA(context);
+    }
+}
+
+void PrepareOperation(GLContext* context) {
+    ClosePrimitive(context);
+    if (context->device.queue.cursor > context->device.queue.limit) {
+        FlushCommandBuffer(context);
+    }
+}
+
+void FlushCommandBuffer(GLContext* context) {
+    DeviceState& device = context->device;
+    CommandQueue& queue = device.queue;
+    if (!queue.valid) {
+        return;
+    }
+    ClosePrimitive(context);
+    DrawableLock lock(context->buffers.drawable);  // its surfaces stay until the engine has the commands
+    if (device.dropQueue) {
+        device.dropQueue = false;
+        queue.cursor = queue.base;
+    }
+    if (BuffersRevalidated) {
+        BuffersRevalidated = false;
+        if (device.bufferMode) {
+            CountModeChange(device.shared);
+        }
+        VynExtEscChangeModeDone(context);
+    }
+    if (queue.cursor == queue.base) {
+        return;
+    }
+    PadCommandBuffer16(context);
+    const bool inRing = device.agp.slotHeld && !(device.agp.systemMemory && SharesEngine(context));
+    if (inRing) {
+        RingLock lock(context);
+        PublishAgpSlot(context);
+        VynExtEscDispatchCmd(context);
+    } else {
+        VynExtEscDispatchCmd(context);
+        device.agp.slotHeld = false;
+    }
+    DumpCommandQueue(context);
+    queue.cursor = queue.base;
+}

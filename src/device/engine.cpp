@@ -1,0 +1,269 @@
+#include "device/engine.h"
+
+#include <initializer_list>
+
+#include "arrays/arrays.h"
+#include "context/context.h"
+#include "device/chip.h"
+#include "device/command_queue.h"
+#include "device/escapes.h"
+#include "device/stereo.h"
+#include "hwback/hwback.h"
+
+// ---- The register window -------------------------------------------------------------------------------------------
+
+constexpr uint32_t StatusByte = 0x85CF;
+constexpr uint8_t StatusIdle = 0x80;
+constexpr DWORD IdlePollTime = 2000;  // then the display driver waits
+
+void MapRegisterWindow(GLContext* context) {
+    static volatile uint8_t* window;  // one for the process
+    if (!window) {
+        AgpMapRequest request = {0, VynExtEscGetEngIo(context), 0};
+        if (request.value && MapAgpBuffer(&request)) {
+            window = reinterpret_cast<volatile uint8_t*>(uintptr_t(request.value));
+        }
+    }
+    context->device.registerWindow = window;
+}
+
+bool IsEngineIdle(const GLContext* context) {
+    return context->device.registerWindow[StatusByte] & StatusIdle;
+}
+
+uint32_t EngineReadAddress(const GLContext* context) {
+    return *reinterpret_cast<volatile uint32_t*>(context->device.registerWindow + REG_VB_ADDR);
+}
+
+void WaitEngineIdle(GLContext* context) {
+    const DeviceState& device = context->device;
+    if (device.registerWindow && device.bufferMode && !IsQM6OrQN3()) {
+        const DWORD start = GetTickCount();
+        while (!IsEngineIdle(context)) {
+            if (GetTickCount() - start > IdlePollTime) {
+                return VynExtEscWaitEngineIdle(context);
+            }
+            Sleep(0);
+        }
+    } else {
+        VynExtEscWaitEngineIdle(context);
+    }
+}
+
+void FinishHw(GLContext* context) {
+    FlushCommandBuffer(context);
+    WaitEngineIdle(context);
+    if (context->device.bufferMode) {
+        ReclaimAllSlots(context);
+    }
+}
+
+// ---- The first registers -------------------------------------------------------------------------------------------
+
+struct InitialRegister {
+    uint32_t address;
+    uint32_t family1024, family2048, older;
+};
+
+constexpr InitialRegister Same(uint32_t address, uint32_t value) {
+    return {address, value, value, value};
+}
+
+static constexpr InitialRegister InitialRegisters[] = {
+    {REG_BUFCTL, 0x04000000, 0x84060000, 0x04000000},
+    Same(REG_BUFCTL1, 0x3F800000),
+    {REG_ENABLE0, 0x001000A0, 0x203180A4, 0},
+    {REG_ENABLE1, 0x00592140, 0x06802040, 0},
+    Same(REG_DEPTH, 0xF0030000),
+    Same(REG_DEPTH_MASK, 0xFFFFFFFF),
+    Same(REG_COLOR_MASK, 0xFFFFFFFF),
+    Same(REG_ALPHA_TEST, 0x07000000),
+    Same(REG_COLORBUF, 0x0C000000),
+    Same(REG_LINE_STIPPLE, 0x00008000),
+    Same(REG_FOG, 0x04000000),
+    Same(REG_BLEND_0, 0x00010001),
+    Same(REG_CLIP_Y, 0x60000000),
+    {REG_CONFIG, 0x00F0F0F0, 0xFE000000, 0},
+    {REG_CONFIG + 4, 0x0000F0F0, 0x0000F0F0, 0},
+    {REG_CONFIG + 8, 0xF1111F1F, 0xF1111F1F, 0},
+    {REG_CONFIG + 12, 0, 0xFE000031, 0},
+    {REG_TEX_UNIT, 0x00030004, 0x00030004, 0},
+    Same(REG_TEX_UNIT + TexUnitBlock, 0x00030000),
+    Same(REG_TEX_UNIT + 2 * TexUnitBlock, 0x00030000),
+    Same(REG_TEX_UNIT + 3 * TexUnitBlock, 0x00030000),
+    {REG_STAGE_COLOR, 0x60510500, 0x60510500, 0},
+    Same(REG_STAGE_COLOR + 4, 0x14515400),
+    Same(REG_STAGE_COLOR + 8, 0x14515400),
+    Same(REG_STAGE_COLOR + 12, 0x14515400),
+    Same(REG_STAGE_ALPHA, 0x18C6A000),
+    Same(REG_STAGE_ALPHA + 4, 0x18C6A000),
+    Same(REG_STAGE_ALPHA + 8, 0x18C6A000),
+    Same(REG_STAGE_ALPHA + 12, 0x18C6A000),
+    {REG_TNL_CTL1, 0, 0x00120000, 0},
+    {REG_PS_CONFIG, 0, 0xF8000018, 0},
+    {REG_DEPTH_CLEAR, 0, 0x0000FFFF, 0},
+    Same(REG_LIGHT_CTL0, 0x4000),
+    Same(REG_LIGHT_CTL1, 0xFFFFF000),
+    Same(REG_POINT_PARAM, 0x3F800000),      // smallest size 1
+    Same(REG_POINT_PARAM + 4, 0x42800000),  // largest size 64
+    Same(REG_POINT_PARAM + 8, 0x3F800000),
+    Same(REG_POINT_PARAM3, 0x3F800000),  // no attenuation
+    Same(REG_POINT_PARAM3 + 12, 0x3F800000),
+};
+
+// The default material, for both sides: ambient, specular, diffuse, emission, shininess.
+static void BuildMaterials(RegisterImage& image) {
+    for (uint32_t side : {REG_MATERIAL_A, REG_MATERIAL_B}) {
+        for (uint32_t channel = 0; channel < 3; ++channel) {
+            image[side + channel * 4] = FloatBits(0.2f);
+            image[side + (8 + channel) * 4] = FloatBits(0.8f);
+        }
+        image[side + 16 * 4] = FloatBits(-1);
+    }
+}
+
+// ---- Tuning by the configuration -----------------------------------------------------------------------------------
+
+struct TuningRow {
+    uint32_t RegistryConfig::*setting;
+    uint32_t address;
+    uint32_t set, clear;  // bits, when the setting is on
+};
+
+static constexpr TuningRow Tuning[] = {
+    {&RegistryConfig::colorEquNoWrite, REG_BUFCTL, 0x800, 0},
+    {&RegistryConfig::zSwizzle, REG_BUFCTL, 0x1000, 0},
+    {&RegistryConfig::setupROMSel, REG_BUFCTL, 0x2000, 0},
+    {&RegistryConfig::noZTxsMerge, REG_BUFCTL, 0x20000000, 0},
+    {&RegistryConfig::xyLowR, REG_BUFCTL, 0x80000000, 0},
+    {&RegistryConfig::disableClip, REG_TNL_CTL1, 0x3F0, 0},
+    {&RegistryConfig::disableCull, REG_TNL_CTL1, 0x8, 0},
+    {&RegistryConfig::disableReject, REG_TNL_CTL1, 0x4, 0},
+    {&RegistryConfig::noColorPerspective, REG_ENABLE0, 0, 1u << 15},
+    {&RegistryConfig::noFog, REG_ENABLE0, 0, 1u << 3},
+    {&RegistryConfig::noFogPerspective, REG_ENABLE0, 0, 1u << 5},
+    {&RegistryConfig::noTexCache, REG_ENABLE0, 0, 1u << 7},
+    {&RegistryConfig::dynArb3D, REG_ENABLE1, 0x100, 0},
+    {&RegistryConfig::arbiterSafeMode, REG_ENABLE1, 0x400000, 0},
+    {&RegistryConfig::arbFavEng, REG_ENABLE1, 0x200, 0},
+    {&RegistryConfig::ptDrop, REG_ENABLE1, 0x10000, 0},
+    {&RegistryConfig::noTileZTest, REG_ENABLE1, 0, 1u << 23},
+    {&RegistryConfig::psSafeMode, REG_PS_CONFIG, 0x02000000, 0},
+    {&RegistryConfig::disablePSPixelNum, REG_PS_CONFIG, 0, 0xF8000000},
+    {&RegistryConfig::disLTMCrt, REG_TNL_CTL2048, 0x4000, 0},
+    {&RegistryConfig::lightTurboMode, REG_TNL_CTL2048, 0x2000, 0},
+};
+
+static void TuneGuardBand(RegisterImage& image) {
+    const uint32_t band = Config.tnlGuardBand < 2 ? 0 : Config.tnlGuardBand < 4 ? 1 : 2;
+    if (ChipFamily == 1024) {
+        image[REG_TNL_CTL1] = (image[REG_TNL_CTL1] & ~(0xFFu << 11)) | band * 0x55 << 11;  // four fields of two bits
+    } else if (ChipFamily == 2048) {
+        image[REG_TNL_CTL1] = (image[REG_TNL_CTL1] & ~(3u << 17)) | band << 17;
+    }
+}
+
+static void ApplyTuning(RegisterImage& image) {
+    image[REG_ENABLE0] = (image[REG_ENABLE0] | Config.enable0Or) & Config.enable0And;
+    image[REG_ENABLE1] = (image[REG_ENABLE1] | Config.enable1Or) & Config.enable1And;
+    image[REG_LIGHT_CTL0] = (image[REG_LIGHT_CTL0] | Config.lightSetOr) & Config.lightSetAnd;
+    for (uint32_t i = 0; i < 4; ++i) {
+        if (Config.arbiter[i]) {
+            image[REG_CONFIG + i * 4] = Config.arbiter[i];
+        }
+    }
+    for (const TuningRow& row : Tuning) {
+        if (Config.*row.setting) {
+            image[row.address] = (image[row.address] | row.set) & ~row.clear;
+        }
+    }
+    TuneGuardBand(image);
+    if (Config.zSwizzle && Config.zSwizzleMode) {
+        image[REG_DEPTH] |= 0x08000000;
+    }
+    if (Config.setupROMSel) {
+        image[REG_BUFCTL2] |= (Config.setupROMStage2 & 0xF) << 4 | (Config.setupROMStage1 & 0xF);
+    }
+    if (!Config.alphaBlendTurboMode && AppHwFlags & HwBlendTurbo) {
+        image[REG_ENABLE0] |= 0x100;
+    }
+    if (ChipFamily == 2048) {
+        image[REG_CONFIG] = (image[REG_CONFIG] & 0xFFFFFF) | Config.channelASet << 24;
+        image[REG_CONFIG + 12] = (image[REG_CONFIG + 12] & 0xFFFFFF) | Config.channelBSet << 24;
+    }
+}
+
+// ---- Initialisation ------------------------------------------------------------------------------------------------
+
+static void BuildImage(GLContext* context, RegisterImage& image) {
+    image = {};
+    for (const InitialRegister& row : InitialRegisters) {
+        image[row.address] = ChipFamily == 1024 ? row.family1024 : ChipFamily == 2048 ? row.family2048 : row.older;
+    }
+    if (context->applicationId == AppViewperf6) {
+        image[REG_BUFCTL1] = 0x3F7FFF00;
+        image[REG_BUFCTL] |= 0x10000;
+    }
+    if (ChipFamily == 2048) {
+        image[REG_BUFCTL2] = Config.texTurboMode << 30;
+    }
+    const bool narrow = context->buffers.drawable && context->buffers.drawable->width < 1024;
+    image[REG_TNL_CTL1] |= !context->device.fsaaOn && narrow ? 0x55008 : 0x2A808;
+    BuildMaterials(image);
+    ApplyTuning(image);
+}
+
+static void SendImage(GLContext* context, const RegisterImage& image) {
+    static constexpr uint32_t First[] = {REG_BUFCTL,     REG_ENABLE0,    REG_ENABLE1,    REG_CLIP_Y,   REG_DEPTH,
+                                         REG_DEPTH_MASK, REG_COLOR_MASK, REG_ALPHA_TEST, REG_COLORBUF, REG_LINE_STIPPLE,
+                                         REG_FOG,        REG_BLEND_0,    REG_BLEND_1,    REG_STAGE_CTL};
+    static constexpr uint32_t Last[] = {REG_TNL_CTL0, REG_TNL_CTL1,   REG_LIGHT_CTL0, REG_LIGHT_CTL1,
+                                        REG_CONFIG,   REG_CONFIG + 4, REG_CONFIG + 8};
+    static constexpr uint32_t Family2048[] = {REG_CONFIG + 12,     REG_BUFCTL2,          REG_TNL_CTL2048,
+                                              REG_PS_CONFIG,       REG_DEPTH_CLEAR,      REG_POINT_PARAM,
+                                              REG_POINT_PARAM + 4, REG_POINT_PARAM + 8,  REG_POINT_PARAM3 + 12,
+                                              REG_POINT_PARAM3,    REG_POINT_PARAM3 + 4, REG_POINT_PARAM3 + 8};
+    auto send = [&](uint32_t address) { WriteRegister(context, address, image[address]); };
+    for (uint32_t address : First) {
+        send(address);
+    }
+    for (uint32_t unit = 0; unit < MaxTextureUnits; ++unit) {
+        for (uint32_t word = 0; word < 3; ++word) {
+            send(REG_TEX_UNIT + unit * TexUnitBlock + word * 4);
+        }
+        send(REG_STAGE_COLOR + unit * 4);
+        send(REG_STAGE_ALPHA + unit * 4);
+    }
+    for (uint32_t address : Last) {
+        send(address);
+    }
+    if (ChipFamily == 2048) {
+        for (uint32_t address : Family2048) {
+            send(address);
+        }
+    }
+}
+
+void InitEngine3D(GLContext* context) {
+    DeviceState& device = context->device;
+    if (ChipFamily >= 512) {
+        EnableEngine(context, EnableRequest::Engine);
+    }
+    device.coarseZOn = Config.coarseZ && !(ChipFamily < 2048 && AppHwFlags & HwNoCoarseZ1024);
+    device.coarseZValid = device.coarseZOn;
+    device.fsaaOn = Config.fsaa && context->buffers.drawable->supersampled.surface;
+    device.fsaaImageState = 9;
+    BuildImage(context, context->hw.built);
+    SetUpEngineStereo(context);
+    SendImage(context, context->hw.built);
+    context->hw.sent = context->hw.built;
+
+    SelectHwPrimFuncs();
+    BuildArrayLayoutLookup();
+    HwPrimFuncs.endSequenceA(context);
+    HwPrimFuncs.endSequenceB(context);
+    SubmissionOn = true;
+    FlushCommandBuffer(context);
+    SubmissionOn = Config.dumpStart == 0;  // else submissions wait for the frame that the dump starts with
+    context->validation.dirtyGroups = DIRTY_ALL;
+}

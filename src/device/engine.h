@@ -1,0 +1,16 @@
+// The 3D engine: its register window, its first state, and waiting for it.
+#pragma once
+
+#include "device/device.h"
+
+// Maps the engine's registers into the process; without them the engine is asked through the display driver.
+void MapRegisterWindow(GLContext* context);
+// Sends the registers that every context starts from.
+void InitEngine3D(GLContext* context);
+
+bool IsEngineIdle(const GLContext* context);
+// The chip address that the engine reads vertices at.
+uint32_t EngineReadAddress(const GLContext* context);
+void WaitEngineIdle(GLContext* context);
+// Submits everything and waits until the engine is idle.
+void FinishHw(GLContext* context);

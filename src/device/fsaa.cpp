@@ -1,0 +1,210 @@
+#include "device/fsaa.h"
+
+#include "context/context.h"
+#include "device/blit2d.h"
+#include "device/surfaces.h"
+
+// ---- 2D commands ---------------------------------------------------------------------------------------------------
+
+Blit2DCommand BuildBlit(BlitSurface source, BlitSurface dest, int width, int height, uint32_t control) {
+    const auto rows = uint32_t(height) << 16;
+    return {.header = BlitHeader | 1,
+            .count = PacketCount | 8,
+            .sourceOffset = source.offset,
+            .sourcePitch = source.pitch & 0xFFFF,
+            .destOffset = dest.offset,
+            .destPitchHeight = rows | (dest.pitch & 0xFFFF),
+            .widthHeight = rows | uint32_t(width),
+            .control = control,
+            .last = {NopCommandWord, NopCommandWord}};
+}
+
+void Write2DCommand(GLContext* context, const Blit2DCommand& command) {
+    PadCommandBuffer16(context);
+    uint32_t*& cursor = context->device.queue.cursor;
+    memcpy(cursor, &command, sizeof command);
+    cursor += sizeof command / 4;
+}
+
+// ---- Surfaces ------------------------------------------------------------------------------------------------------
+// By mode: 0 twice as high; 1 and 17 twice as wide and high; 4 as large; 19 two images, one below the other.
+
+constexpr int MaxBlitPitch = 8192;  // of a surface that the engine shrinks at once
+
+static bool IsDoubled() {
+    return Config.fsaaMode == 1 || Config.fsaaMode == 17;
+}
+
+void DestroyFsaaSurfaces(DrawableBuffers* buffers) {
+    FreeSurfaceBuffer(&buffers->supersampled, buffers);
+    FreeSurfaceBuffer(&buffers->supersampleScratch, buffers);
+}
+
+static bool CreateFsaaSurfaces(DrawableBuffers* buffers) {
+    BufferRecord &large = buffers->supersampled, &scratch = buffers->supersampleScratch;
+    const BufferRecord& back = buffers->back;
+    large.width = back.width * (IsDoubled() ? 2 : 1);
+    large.height = back.height * (Config.fsaaMode == 4 ? 1 : 2);
+    scratch.width = back.width;
+    scratch.height = large.height;
+    if (!VynCreateDDrawSurface(buffers, &large)) {
+        return false;
+    }
+    if (Config.fsaaMode == 19) {
+        large.secondAddress = large.address + large.pitchBytes * back.height;
+    }
+    return large.pitchBytes < MaxBlitPitch || VynCreateDDrawSurface(buffers, &scratch);
+}
+
+static BufferUpdate UpdateFsaaBuffer(BufferRecord*, DrawableBuffers* buffers) {
+    DestroyFsaaSurfaces(buffers);
+    if (CreateFsaaSurfaces(buffers)) {
+        return BufferUpdate::Done;
+    }
+    DestroyFsaaSurfaces(buffers);
+    Config.fsaa = 0;
+    return BufferUpdate::Failed;
+}
+
+void InstallFsaaBufferProcs(DrawableBuffers* buffers) {
+    InstallColorBufferProcs(&buffers->supersampled, buffers, buffers->visual.colorBits);
+    InstallColorBufferProcs(&buffers->supersampleScratch, buffers, buffers->visual.colorBits);
+    buffers->supersampled.update = UpdateFsaaBuffer;
+}
+
+// ---- Between the two images ----------------------------------------------------------------------------------------
+
+// What the 2D engine works on; pixel sizes are the display's.
+struct FsaaBlits {
+    GLContext* context;
+    int bytesPerPixel;
+    BlitSurface back, large, scratch;
+    int width, height;
+
+    uint32_t EvenPixelSize() const { return uint32_t(bytesPerPixel & ~1) << 15; }
+    void Write(BlitSurface source, BlitSurface dest, int w, int h, uint32_t control) const {
+        Write2DCommand(context, BuildBlit(source, dest, w, h, control));
+    }
+    void Copy(BlitSurface source, BlitSurface dest, int w, int h) const {
+        Write(source, dest, w, h, CopyControl(bytesPerPixel));
+    }
+    void Filter(BlitSurface surface) const {
+        Blit2DCommand command = BuildBlit(surface, surface, width - 1, height - 1, EvenPixelSize() | 0x400008);
+        command.sourcePosition = ChipFamily == 2048;
+        Write2DCommand(context, command);
+    }
+    void Shrink1024(BlitSurface source, BlitSurface dest, int w) const {
+        Write(source, dest, w, height, uint32_t(bytesPerPixel) << 15 | 0xEE00 | (IsDoubled() ? 0x80008 : 8));
+    }
+    void Shrink2048(BlitSurface source, BlitSurface dest, int w) const {
+        Write(source, dest, w, height, EvenPixelSize() | (IsDoubled() ? 0x48 : 0x88));
+    }
+    void Blend(BlitSurface source, BlitSurface dest) const {
+        Blit2DCommand command = BuildBlit(source, dest, width, height, 0x7F);
+        command.header = BlitHeader | 2;
+        command.count = PacketCount | 9;
+        command.last[0] = EvenPixelSize() | 7;
+        Write2DCommand(context, command);
+    }
+};
+
+static FsaaBlits DescribeBlits(GLContext* context) {
+    const DrawableBuffers& buffers = *context->buffers.drawable;
+    auto surface = [context](const BufferRecord& record) {
+        return BlitSurface{VideoMemoryOffset(context, record.address), uint32_t(record.pitchBytes)};
+    };
+    FsaaBlits blits = {
+        context, buffers.front.bytesPerPixel, surface(buffers.back), surface(buffers.supersampled),
+        {},      buffers.back.width,          buffers.back.height,
+    };
+    if (Config.fsaaMode == 19) {
+        blits.scratch = {VideoMemoryOffset(context, buffers.supersampled.secondAddress), blits.large.pitch};
+    } else if (buffers.supersampleScratch.surface) {
+        blits.scratch = surface(buffers.supersampleScratch);
+    }
+    return blits;
+}
+
+// A surface too wide for one blit goes through the scratch surface in two halves.
+static void ReduceInHalves(const FsaaBlits& b) {
+    for (uint32_t half = 0; half < 2; ++half) {
+        const BlitSurface source = {b.large.offset + half * b.large.pitch / 2, b.large.pitch};
+        const BlitSurface dest = {b.back.offset + half * b.back.pitch / 2, b.back.pitch};
+        b.Copy(source, b.scratch, b.width, 2 * b.height);
+        if (ChipFamily == 2048) {
+            b.Shrink2048(b.scratch, b.scratch, b.width / 2);
+            b.Copy(b.scratch, dest, b.width / 2, b.height);
+        } else {
+            b.Shrink1024(b.scratch, dest, b.width / 2);
+        }
+    }
+}
+
+static void Reduce(const FsaaBlits& b) {
+    switch (Config.fsaaMode) {
+        case 4:
+            b.Copy(b.large, b.back, b.width, b.height);
+            b.Filter(b.back);
+            break;
+        case 19:
+            b.Blend(b.scratch, b.large);
+            b.Copy(b.large, b.back, b.width, b.height);
+            break;
+        default:
+            if (b.scratch.pitch) {
+                ReduceInHalves(b);
+            } else if (ChipFamily == 2048) {
+                b.Shrink2048(b.large, b.back, b.width);
+            } else {
+                b.Shrink1024(b.large, b.back, b.width);
+            }
+    }
+}
+
+static void Expand(const FsaaBlits& b) {
+    const BlitSurface doubled = {b.large.offset, 2 * b.large.pitch};
+    switch (Config.fsaaMode) {
+        case 4: b.Copy(b.back, b.large, b.width, b.height); break;
+        case 19:
+            b.Copy(b.back, b.large, b.width, b.height);
+            b.Copy(b.back, b.scratch, b.width, b.height - 1);
+            break;
+        case 0:
+            if (!b.scratch.pitch) {  // every row fills two
+                b.Copy(b.back, doubled, b.width, b.height);
+                b.Copy(b.back, {doubled.offset + b.large.pitch, doubled.pitch}, b.width, b.height - 1);
+            }
+            break;
+    }
+}
+
+static void FsaaBlit(GLContext* context, void (*blit)(const FsaaBlits&)) {
+    PrepareOperation(context);
+    blit(DescribeBlits(context));
+    context->procs.finishEngine(context);
+}
+
+static bool HasSupersampledImage(const GLContext* context) {
+    return context->device.fsaaOn && context->buffers.drawable && context->buffers.drawable->supersampled.surface;
+}
+
+void FsaaResolveForSwap(GLContext* context) {
+    if (HasSupersampledImage(context) && !(context->device.fsaaImageState & FsaaInBackBuffer)) {
+        FsaaBlit(context, Reduce);
+    }
+}
+
+void FsaaResolveForPixels(GLContext* context) {
+    if (HasSupersampledImage(context) && !(context->device.fsaaImageState & FsaaInBackBuffer)) {
+        context->device.fsaaImageState = FsaaInBackBuffer;
+        FsaaBlit(context, Reduce);
+    }
+}
+
+void FsaaExpandForHw(GLContext* context) {
+    const bool inBackBuffer = context->device.fsaaImageState & FsaaInBackBuffer;
+    context->device.fsaaImageState = FsaaSupersampled;
+    if (inBackBuffer && HasSupersampledImage(context)) {
+        FsaaBlit(context, Expand);
+    }
+}

@@ -1,0 +1,17 @@
+// Full-scene antialiasing: a window is drawn into a larger image, which the 2D engine reduces into the back buffer.
+#pragma once
+
+#include "device/device.h"
+
+// Where the newest image is, in a context's `fsaaImageState`.
+enum FsaaImage : uint8_t {
+    FsaaInBackBuffer = 2,  // reduced, and maybe drawn over there: expand it before the engine draws again
+    FsaaSupersampled = 9,
+};
+
+// Reduces the image for a present or a clear of the back buffer.
+void FsaaResolveForSwap(GLContext* context);
+// Reduces it for pixel operations, which go on in the back buffer.
+void FsaaResolveForPixels(GLContext* context);
+// Makes the supersampled image current before the engine draws.
+void FsaaExpandForHw(GLContext* context);

@@ -1,0 +1,352 @@
+// The life of a context that a chip draws for: creation, make-current and its loss, notices of the window, destruction.
+#include "device/hw_context.h"
+
+#include <algorithm>
+
+#include "context/context.h"
+#include "device/buffers.h"
+#include "device/chip.h"
+#include "device/clears.h"
+#include "device/command_queue.h"
+#include "device/engine.h"
+#include "device/escapes.h"
+#include "device/stereo.h"
+#include "dlist/dlist.h"
+#include "geometry/geometry.h"
+#include "glcore/glcore.h"
+#include "hwback/hwback.h"
+#include "swrast/swrast.h"
+#include "texture/texture.h"
+#include "vprog/vprog.h"
+
+// ---- Creation ------------------------------------------------------------------------------------------------------
+
+static int CountTextureUnits() {
+    if (ChipFamily < 2048) {
+        return 2;
+    }
+    if (Config.disableTnL) {
+        return MaxTextureUnits;
+    }
+    Config.numTex = Config.numTex == 0 ? 2 : std::min<uint32_t>(Config.numTex, MaxTextureUnits);
+    return int(Config.numTex);
+}
+
+static void SetLimits(GLContext* context) {
+    context->limits = {
+        .lights = MaxLights,
+        .clipPlanes = MaxClipPlanes,
+        .viewportWidth = 2048,
+        .viewportHeight = 2048,
+        .textureSize = 2048,
+        .texture3DSize = 2048,
+        .cubeMapSize = 2048,
+        .textureLevels = MaxTextureLevels,
+        .textureUnits = CountTextureUnits(),
+        .lodBias = 2,
+        .subpixelBits = 3,
+        .pointSizeRange = {0.5f, 10},
+        .pointSizeGranularity = 0.125f,
+        .lineWidthRange = {0.5f, 10},
+        .lineWidthGranularity = 0.125f,
+        .evalOrder = 30,
+        .pixelMapTable = 65536,
+        .attribStackDepth = 16,
+        .clientAttribStackDepth = 16,
+        .nameStackDepth = 128,
+        .modelViewStackDepth = 32,
+        .projectionStackDepth = 6,
+        .textureStackDepth = 10,
+        .colorStackDepth = 10,
+        .programStackDepth = 1,
+        .convolutionWidth1D = 11,
+        .convolutionWidth = 11,
+        .convolutionHeight = 11,
+        .separableWidth = 11,
+        .separableHeight = 11,
+    };
+    context->window.originX = context->window.originY = 6144;
+    std::fill_n(context->colorScales.scale, 4, 255.0f);
+    context->colorScales.depthScale = 1;
+}
+
+GLContext* CreateHwContext(const AllocatorTable* allocator, const Visual* visual) {
+    DetectChip(allocator->owner->dc);
+    if (LacksTransform()) {
+        Config.disableTnL = 1;
+    }
+    auto* context = static_cast<GLContext*>(allocator->allocateArray(nullptr, 1, sizeof(GLContext)));
+    if (!context) {
+        return nullptr;
+    }
+    context->allocator = *allocator;
+    context->visual = *visual;
+    context->device.processId = GetCurrentProcessId();
+    context->device.tnlOff = Config.disableTnL;
+    SetLimits(context);
+    context->lifecycle = {
+        .destroy = DestroyHwContext,
+        .loseCurrent = LoseCurrentHw,
+        .makeCurrent = MakeCurrentHw,
+        .shareObjects = ShareContextObjects,
+        .notifyResize = NotifyResizeHw,
+        .notifyWindowDestroyed = NotifyResizeHw,
+    };
+    if (!InitGenericContextObjects(context)) {
+        DestroyHwContext(context);
+        return nullptr;
+    }
+    WindowMoveRefresh = false;
+    return context;
+}
+
+bool DestroyHwContext(GLContext* context) {
+    DeviceState& device = context->device;
+    if (device.engineReady) {
+        if (HDC dc = GetDC(device.window)) {  // with the window gone nothing is left to finish
+            ReleaseDC(device.window, dc);
+            context->procs.finishEngine(context);
+        }
+        ReleaseCommandQueue(context);
+        if (QueueContextCount == 0) {
+            VynExtEscDelApMessage(context);
+        }
+    }
+    FreeContextBuffers(context);
+    FreeContextData(context);
+    context->allocator.release(context, context);
+    return true;
+}
+
+bool ShareContextObjects(GLContext* context, GLContext* source) {
+    ShareDisplayLists(context, source);
+    ShareTextures(context, source);
+    SharePrograms(context, source);
+    return true;
+}
+
+// ---- Make current --------------------------------------------------------------------------------------------------
+
+// Everything that has to exist before a command can be written.
+static bool SetUpEngine(GLContext* context) {
+    MapRegisterWindow(context);
+    const bool withoutQueue = Config.commandMode == 4;
+    if (!InitCommandQueue(context)) {
+        return false;
+    }
+    EnableEngine(context, withoutQueue ? EnableRequest::MakeCurrentWithoutQueue : EnableRequest::MakeCurrent);
+    InitEngine3D(context);
+    return true;
+}
+
+static bool IncAccessNesting(GLContext* context) {
+    return context->buffers.accessNesting++ != 0;
+}
+static bool DecAccessNesting(GLContext* context) {
+    return --context->buffers.accessNesting != 0;
+}
+
+// Makes the buffer objects that the visual asks for.
+static void SetupContextBuffersHw(GLContext* context) {
+    BufferState& buffers = context->buffers;
+    const Visual& visual = context->visual;
+    InitColorBuffer(&buffers.front, context);
+    InitColorBuffer(&buffers.back, context);
+    buffers.front.clear = HwClearFront;
+    buffers.back.clear = HwClearBack;
+    if (visual.hasAccum) {
+        InitAccumBuffer(&buffers.accum, context);
+    }
+    buffers.depth.zMax = 0x7FFFFF80;  // without a depth buffer
+    if (visual.hasDepth || visual.hasStencil) {
+        ChooseDepthFormat(context, &buffers.depth);
+        if (Config.stereoMode == 1) {
+            ChooseDepthFormat(context, &buffers.stereoDepth);
+        }
+    }
+    if (visual.hasStencil) {
+        InitStencilBuffer(&buffers.stencil, visual.depthBits != 16);
+    }
+    buffers.nest = IncAccessNesting;
+    buffers.unnest = DecAccessNesting;
+    buffers.beginAccess = HwBeginBufferAccess;
+    buffers.endAccess = HwEndBufferAccess;
+}
+
+static void SetWindowViewport(GLContext* context) {
+    const DrawableBuffers* drawable = context->buffers.drawable;
+    context->activeDispatch.Viewport(0, 0, drawable->width, drawable->height);
+    context->activeDispatch.Scissor(0, 0, drawable->width, drawable->height);
+}
+
+// The first time a context is current: its procedures, tables and GL defaults.
+static bool InitContextState(GLContext* context) {
+    InstallHwContextProcs(context);
+    context->activeDispatch = ExecuteDispatchTable;
+    context->compileDispatch = CompileDispatchTable;
+    context->dispatchInUse = &context->activeDispatch;
+    ApplyApplicationPatches(context, context->device.window, 0);
+    if (!InitGenericContext(context)) {
+        return false;
+    }
+    WriteChipStrings(context);
+    SetWindowViewport(context);
+    return true;
+}
+
+// Undoes a make-current that failed on its way.
+static bool FailMakeCurrent(GLContext* context, GLContext* former) {
+    LoseCurrentGeneric(context);
+    SetCurrentContext(former);
+    return false;
+}
+
+bool MakeCurrentHw(GLContext* context) {
+    DeviceState& device = context->device;
+    GLContext* former = GetCurrentContext();
+    SetCurrentContext(context);
+    MarkDirty(context, DIRTY_DEPTH);
+    device.window = context->allocator.owner->drawable->window;
+    MakeCurrentGeneric(context);
+    if (!device.engineReady) {
+        device.bufferAddressBase = GetPrimaryOffset();
+        if (!SetUpEngine(context)) {
+            return FailMakeCurrent(context, former);
+        }
+        device.engineReady = true;
+    }
+    if (device.procsReady) {
+        context->procs.applyViewport(context);
+        context->procs.applyScissor(context);
+        MarkDirty(context, DIRTY_SCISSOR | DIRTY_VIEWPORT);
+    } else {
+        SetupContextBuffersHw(context);
+        MakeCurrentGeneric(context);  // now that there are buffer objects to attach
+        if (!InitContextState(context)) {
+            return FailMakeCurrent(context, former);
+        }
+        ScaleStoredColors(context);
+        device.procsReady = true;
+        if (ExclusiveFlipMode) {
+            ClearFlipImages(context);
+        }
+    }
+    ReapplyDepthRange(context);
+    ApplyCopiedState(context);
+    context->procs.validate(context);
+    context->validation.beginState = StateValid;
+
+    if (context->lists.openList) {
+        context->dispatchInUse = &context->savedDispatch;
+        InstallDispatchTable(&context->compileDispatch, &context->activeDispatch);
+    } else {
+        context->dispatchInUse = &context->activeDispatch;
+    }
+    StereoMakeCurrent();
+    return true;
+}
+
+bool LoseCurrentHw(GLContext* context) {
+    if (context->validation.beginState == InsideBegin) {
+        return false;
+    }
+    StereoLoseCurrent();
+    context->procs.finishEngine(context);
+    LoseCurrentGeneric(context);
+    return true;
+}
+
+// ---- Window changes ------------------------------------------------------------------------------------------------
+
+void UpdateViewportInsideFlag(GLContext* context) {
+    WindowTransform& window = context->window;
+    const ViewportState& viewport = context->state.viewport;
+    const int64_t x = int64_t(window.originX) + viewport.x, y = int64_t(window.originY) + viewport.y;
+    const bool inside = x >= window.clipBox.x0 && y >= window.clipBox.y0 && x + viewport.width <= window.clipBox.x1 &&
+                        y + viewport.height <= window.clipBox.y1;
+    if (inside == window.viewportInClipBox) {
+        return;
+    }
+    window.viewportInClipBox = inside;
+    const bool insideBegin = context->validation.beginState == InsideBegin;
+    MarkDirty(context, DIRTY_GENERIC);
+    if (insideBegin) {
+        context->procs.validate(context);
+        context->validation.beginState = InsideBegin;
+    }
+}
+
+bool NotifyResizeHw(GLContext* context) {
+    if (!RevalidateContextBuffers(context)) {
+        return false;
+    }
+    ApplyViewport(context);
+    UpdateViewportInsideFlag(context);
+    return true;
+}
+
+bool HwApplyViewport(GLContext* context) {
+    if (DrawableBuffers* drawable = context->buffers.drawable) {
+        RefreshDrawable(drawable->owner);
+        return NotifyResizeHw(context);
+    }
+    return false;
+}
+
+void HwApplyScissor(GLContext* context) {
+    HwApplyViewport(context);
+}
+
+// ---- Software access to the front buffer ---------------------------------------------------------------------------
+
+// On the chips that want colour buffers on 8-pixel boundaries the rest of the address moves into the vertices.
+static void SetBufferBaseOffset(GLContext* context, bool on) {
+    HwState& hw = context->hw;
+    uint32_t offset = 0;
+    if (on) {
+        offset = hw.built[REG_COLOR_ADDR] & 7;
+        hw.built[REG_COLOR_ADDR] &= ~7u;
+        offset >>= hw.built[REG_COLORBUF] >> 17 & 1;
+    }
+    const uint32_t moved = offset - uint32_t(hw.vertexXOffset);
+    hw.vertexXOffset = float(offset);
+    hw.vertexXBias = 6144.5f - float(offset);
+    hw.built[REG_CLIP_X] = (hw.built[REG_CLIP_X] & ~0x1FFFu) | ((hw.built[REG_CLIP_X] + moved) & 0x1FFF);
+    if (hw.built[REG_CLIP_X] != hw.sent[REG_CLIP_X]) {
+        hw.sent[REG_CLIP_X] = hw.built[REG_CLIP_X];
+        hw.dirty |= REG_DIRTY_CLIP;
+    }
+}
+
+void HwBeginBufferAccess(GLContext* context) {
+    DeviceState& device = context->device;
+    HwState& hw = context->hw;
+    if (device.bufferAccess++ != 0) {
+        return;
+    }
+    device.bufferAddressBase = GetPrimaryOffset();
+    const BufferRecord* record = context->buffers.draw ? context->buffers.draw->record : nullptr;
+    const bool toFront = context->buffers.drawBits & MaskFront && record && record->address;
+    if (toFront) {
+        const auto address = uint32_t(reinterpret_cast<uintptr_t>(record->address));
+        hw.built[REG_COLOR_ADDR] = (address - device.bufferAddressBase) / 2;
+        hw.built[REG_COLORBUF] = (hw.built[REG_COLORBUF] & ~0xFFFu) | (uint32_t(record->pitchBytes) / 4 & 0xFFF);
+    }
+    if (IsQM6OrQN3()) {
+        SetBufferBaseOffset(context, toFront);
+    }
+    for (uint32_t address : {REG_COLOR_ADDR, REG_COLORBUF}) {
+        if (toFront && hw.sent[address] != hw.built[address]) {
+            hw.sent[address] = hw.built[address];
+            hw.dirty |= REG_DIRTY_COLORBUF;
+        }
+    }
+    if (toFront && Config.stereoMode == 1 && device.stereoOn) {
+        const auto second = uint32_t(reinterpret_cast<uintptr_t>(record->secondAddress));
+        hw.sent[REG_COLOR_ADDR2] = hw.built[REG_COLOR_ADDR2] = (second - device.bufferAddressBase) / 2;
+    }
+}
+
+void HwEndBufferAccess(GLContext* context) {
+    --context->device.bufferAccess;
+}

@@ -1,0 +1,22 @@
+// The procedures through which the window-system layer drives a context of the chip.
+#pragma once
+
+#include "device/device.h"
+
+GLContext* CreateHwContext(const AllocatorTable* allocator, const Visual* visual);
+bool DestroyHwContext(GLContext* context);
+bool MakeCurrentHw(GLContext* context);
+bool LoseCurrentHw(GLContext* context);  // refused between glBegin and glEnd
+bool ShareContextObjects(GLContext* context, GLContext* source);
+// The window changed its place or size, or is gone.
+bool NotifyResizeHw(GLContext* context);
+
+// After a change of the viewport or the scissor box: also takes up a window that was resized meanwhile.
+bool HwApplyViewport(GLContext* context);
+void HwApplyScissor(GLContext* context);
+
+// Keeps the flag that says whether spans need the clip box.
+void UpdateViewportInsideFlag(GLContext* context);
+// Around software access: where the engine finds a front buffer, which is only known while it is locked.
+void HwBeginBufferAccess(GLContext* context);
+void HwEndBufferAccess(GLContext* context);

@@ -1,0 +1,254 @@
+// Swaps: the back buffer to the screen, and the window's visible part.
+#include <algorithm>
+
+#include "context/context.h"
+#include "device/engine.h"
+#include "device/fsaa.h"
+#include "device/stereo.h"
+#include "device/surfaces.h"
+#include "glcore/glcore.h"
+
+uint32_t FrameCounter;
+
+// From client coordinates.
+static RECT OnScreen(const DrawableRecord* drawable, const RECT& area) {
+    return {area.left + drawable->x, area.top + drawable->y, area.right + drawable->x, area.bottom + drawable->y};
+}
+
+// ---- Clip list -----------------------------------------------------------------------------------------------------
+
+static void SetClipRects(DrawableBuffers* buffers, uint32_t count, const RECT* rects) {
+    WglFree(buffers->clipRects);
+    buffers->clipRects = static_cast<RECT*>(WglCalloc(std::max(count, 1u), sizeof(RECT)));
+    buffers->clipRectCount = buffers->clipRects ? count : 0;
+    std::copy_n(rects, buffers->clipRectCount, buffers->clipRects);
+}
+
+// From rectangles on the screen to the part of the client area that contexts draw to.
+static void BuildClipRects(DrawableRecord* drawable, RGNDATA* region) {
+    auto* rects = reinterpret_cast<RECT*>(region->Buffer);
+    const RECT& part = drawable->swapRect;
+    for (DWORD i = 0; i < region->rdh.nCount; ++i) {
+        auto clampX = [&](LONG x) { return std::max(part.left, std::min(x - drawable->x, part.right)); };
+        auto clampY = [&](LONG y) { return std::max(part.top, std::min(y - drawable->y, part.bottom)); };
+        rects[i] = {clampX(rects[i].left), clampY(rects[i].top), clampX(rects[i].right), clampY(rects[i].bottom)};
+    }
+    const RECT empty = {};
+    SetClipRects(&drawable->buffers, std::max(region->rdh.nCount, DWORD(1)), region->rdh.nCount ? rects : &empty);
+}
+
+// The visible rectangles of a window within a part of the screen; null after a failure, which is reported.
+static RGNDATA* ReadClipList(IDirectDrawClipper* clipper, RECT part) {
+    for (;;) {  // the list may grow between the two calls
+        DWORD size = 0;
+        if (!CheckDDraw(clipper->GetClipList(&part, nullptr, &size), "DDraw: UpdateClipList: GetClipList (1)")) {
+            return nullptr;
+        }
+        auto* region = static_cast<RGNDATA*>(WglCalloc(1, std::max<size_t>(size, sizeof(RGNDATA))));
+        const HRESULT result = !region || !size ? DD_OK : clipper->GetClipList(&part, region, &size);
+        if (result != DDERR_REGIONTOOSMALL) {
+            CheckDDraw(result, "DDraw: UpdateClipList: GetClipList (2)");
+            return region;
+        }
+        WglFree(region);
+    }
+}
+
+void UpdateClipList(DrawableBuffers* buffers) {
+    DrawableRecord* drawable = buffers->owner;
+    DrawableLock lock(buffers);
+    if (ExclusiveFlipMode && Config.flipNoClip) {
+        if (drawable->swapRectSet) {
+            SetClipRects(buffers, 1, &drawable->swapRect);
+        }
+        return;
+    }
+    IDirectDrawClipper* clipper = buffers->front.side.clipper;
+    BOOL changed = FALSE;
+    if (!clipper || !CheckDDraw(clipper->IsClipListChanged(&changed), "DDraw: UpdateClipList: IsClipListChanged") ||
+        (!changed && !drawable->swapRectSet)) {
+        return;
+    }
+    if (RGNDATA* region = ReadClipList(clipper, OnScreen(drawable, drawable->swapRect))) {
+        BuildClipRects(drawable, region);
+        WglFree(region);
+    }
+    drawable->swapRectSet = false;
+}
+
+// ---- Bookkeeping of a frame ----------------------------------------------------------------------------------------
+
+// The calling thread's context, when it draws to this drawable.
+static GLContext* ContextOn(const DrawableRecord* drawable) {
+    GLContext* context = GetCurrentContext();
+    return context->buffers.drawable == &drawable->buffers ? context : nullptr;
+}
+
+static void OnSwapFrame(GLContext* context) {
+    ++FrameCounter;
+    const bool dumpStarts = Config.dumpStart && --Config.dumpStart == 0;
+    SubmissionOn |= dumpStarts;
+    if (FrameCounter > Config.dropCount) {
+        Config.pDrop = Config.ptsDrop = Config.ptDrop = 0;
+    }
+    if (!context) {
+        return;
+    }
+    if (dumpStarts) {  // the first submission sets the engine up from nothing
+        MarkDirty(context, DIRTY_ALL);
+        context->device.fullStateRequest = true;
+    }
+    if (!Config.ptDrop) {
+        context->hw.built[REG_ENABLE1] &= ~0x10000u;
+    }
+    if (context->appPatchFlags & PatchFinishBeforeSwap) {
+        context->procs.finishEngine(context);
+    }
+}
+
+// ---- Presenting ----------------------------------------------------------------------------------------------------
+
+// The part of the window that the application wants to see on the screen; empty when none of it lies in the window.
+static RECT HintedPart(const DrawableRecord* drawable) {
+    const RECT& bound = drawable->swapRegion->rdh.rcBound;
+    return {std::max<LONG>(bound.left, 0), std::max<LONG>(bound.top, 0), std::min<LONG>(bound.right, drawable->width),
+            std::min<LONG>(bound.bottom, drawable->height)};
+}
+
+static HRESULT BlitToScreen(DrawableRecord* drawable, RECT part, const char* text) {
+    if (part.left >= part.right || part.top >= part.bottom) {
+        return DD_OK;
+    }
+    RECT onScreen = OnScreen(drawable, part);
+    DrawableBuffers& buffers = drawable->buffers;
+    const HRESULT result = buffers.front.surface->Blt(&onScreen, buffers.back.surface, &part, DDBLT_WAIT, nullptr);
+    if (result != DDERR_SURFACELOST) {
+        CheckDDraw(result, text);
+    }
+    return result;
+}
+
+static DWORD FlipFlags(const GLContext* context) {
+    if (context && context->device.stereoOn) {
+        return DDFLIP_WAIT | DDFLIP_STEREO;
+    }
+    const bool atRetrace = AppHwFlags & HwFlipAtRetrace || (context && context->swapInterval != 0);
+    return atRetrace ? DDFLIP_WAIT : DDFLIP_WAIT | DDFLIP_NOVSYNC;
+}
+
+// The two images change places; the engine draws into the other one from now on.
+static void ExchangeFlipImages(DrawableBuffers* buffers, GLContext* context) {
+    std::swap(buffers->front.address, buffers->back.address);
+    std::swap(buffers->front.secondAddress, buffers->back.secondAddress);
+    if (context && !context->device.fsaaOn) {
+        const uint32_t base = context->device.bufferAddressBase;
+        auto chipAddress = [base](const uint8_t* address) {
+            return (uint32_t(reinterpret_cast<uintptr_t>(address)) - base) / 2;
+        };
+        context->hw.built[REG_COLOR_ADDR] = chipAddress(buffers->back.address);
+        if (context->device.stereoOn) {
+            context->hw.built[REG_COLOR_ADDR2] = chipAddress(buffers->back.secondAddress);
+        }
+        context->hw.dirty |= REG_DIRTY_COLORBUF;
+    }
+}
+
+static HRESULT Flip(DrawableBuffers* buffers, GLContext* context) {
+    HRESULT result;
+    do {
+        result = buffers->front.surface->Flip(nullptr, FlipFlags(context));
+    } while (result == DDERR_WASSTILLDRAWING || result == DDERR_SURFACEBUSY);
+    if (result == DD_OK) {
+        ExchangeFlipImages(buffers, context);
+        return DD_OK;
+    }
+    if (result != DDERR_SURFACELOST) {
+        ReportDDrawError("Stereo__wglDDrawDDrawSwapBuffers: DDraw Flip", result);
+    }
+    return DDERR_SURFACELOST;  // restoring the surfaces is the way out of every failure
+}
+
+static HRESULT Present(DrawableRecord* drawable, GLContext* context) {
+    DrawableBuffers* buffers = &drawable->buffers;
+    if (drawable->swapRegion->rdh.nCount) {
+        return BlitToScreen(drawable, HintedPart(drawable), "DDraw: SwapBuffers: Blt");
+    }
+    if (!drawable->width || !drawable->height) {
+        return DD_OK;
+    }
+    const HRESULT result = ExclusiveFlipMode ? Flip(buffers, context)
+                                             : BlitToScreen(drawable, {0, 0, drawable->width, drawable->height},
+                                                            "Stereo__wglDDrawDDrawSwapBuffers: DDraw Blt");
+    if (result == DD_OK && context) {
+        RefreshStereoSettings(drawable, context);
+    }
+    return result;
+}
+
+bool DDrawSwapBuffers(DrawableRecord* drawable) {
+    DrawableBuffers* buffers = &drawable->buffers;
+    GLContext* context = ContextOn(drawable);
+    OnSwapFrame(context);
+    if (Config.disableSwap) {
+        return true;
+    }
+    DumpFrameInfo(DumpEvent::Frame);
+    GlobalLock globalLock;
+    DrawableLock lock(buffers);
+    if (!buffers->front.surface || !buffers->back.surface) {
+        return false;
+    }
+    if (context) {
+        FsaaResolveForSwap(context);
+        FlushCommandBuffer(context);
+    }
+    if (IDirectDrawClipper* clipper = buffers->front.side.clipper) {
+        CheckDDraw(buffers->front.surface->SetClipper(clipper), "Update: SetClipper");
+        buffers->updateClipList(buffers);
+    }
+    const HRESULT result = Present(drawable, context);
+    if (result == DDERR_SURFACELOST) {
+        RestoreDrawableSurfaces(buffers);
+        return true;
+    }
+    return result == DD_OK;
+}
+
+bool CopyBackToFront(DrawableRecord* drawable) {
+    DrawableBuffers* buffers = &drawable->buffers;
+    if (GLContext* context = ContextOn(drawable)) {
+        context->procs.finishEngine(context);
+    }
+    GlobalLock globalLock;
+    DrawableLock lock(buffers);
+    BufferRecord *front = &buffers->front, *back = &buffers->back;
+    if (!back->width || !back->height) {
+        return true;
+    }
+    if (!front->lock(front, buffers)) {
+        RestoreDrawableSurfaces(buffers);
+        return true;
+    }
+    if (back->lock && !back->lock(back, buffers)) {
+        front->unlock(front, buffers);
+        RestoreDrawableSurfaces(buffers);
+        return true;
+    }
+    for (uint32_t i = 0; i < buffers->clipRectCount; ++i) {
+        RECT part = buffers->clipRects[i];
+        part.left = std::max<LONG>(part.left, 0);
+        part.top = std::max<LONG>(part.top, 0);
+        part.right = std::min<LONG>(part.right, std::min(back->width, drawable->width));
+        part.bottom = std::min<LONG>(part.bottom, std::min(back->height, drawable->height));
+        for (LONG row = part.top; row < part.bottom && part.left < part.right; ++row) {
+            memcpy(front->address + row * front->pitchBytes + part.left * front->bytesPerPixel,
+                   back->address + row * back->pitchBytes + part.left * back->bytesPerPixel,
+                   size_t(part.right - part.left) * size_t(front->bytesPerPixel));
+        }
+    }
+    if (back->unlock) {
+        back->unlock(back, buffers);
+    }
+    front->unlock(front, buffers);
+    return true;
+}

@@ -1,0 +1,292 @@
+// The primary surface, on which every window of the process shows itself; or a flip chain that one window owns.
+#include <algorithm>
+
+#include "context/context.h"
+#include "device/escapes.h"
+#include "device/stereo.h"
+#include "device/surfaces.h"
+
+int PrimarySurfaceRefCount;
+bool ExclusiveFlipMode;
+
+static struct {
+    IDirectDrawSurface7* surface;
+    uint8_t* address;
+    uint32_t videoMemory;  // the process's address of video memory's first byte
+    int width, height, bits, pitchBytes;
+} Primary;
+
+uint32_t GetPrimaryOffset() {
+    return Primary.videoMemory;
+}
+
+// ---- Creation ------------------------------------------------------------------------------------------------------
+
+enum PrimaryMode : uint32_t { Windowed = 0, FlipChain = 1, StereoFlipChain = 3 };
+
+static DDSURFACEDESC2 DescribePrimary(uint32_t mode) {
+    DDSURFACEDESC2 description = {.dwSize = sizeof description};
+    description.dwFlags = DDSD_CAPS;
+    description.ddsCaps.dwCaps = DDSCAPS_PRIMARYSURFACE | DDSCAPS_3DDEVICE | DDSCAPS_VIDEOMEMORY;
+    description.dwReserved = 1;
+    if (mode != Windowed) {
+        description.dwFlags |= DDSD_BACKBUFFERCOUNT;
+        description.dwBackBufferCount = 1;
+        description.ddsCaps.dwCaps |= DDSCAPS_COMPLEX | DDSCAPS_FLIP;
+    }
+    if (mode == StereoFlipChain) {
+        description.ddsCaps.dwCaps2 = DDSCAPS2_STEREOSURFACELEFT;
+    }
+    return description;
+}
+
+static bool VynCreateDDrawPrimarySurface(DrawableBuffers* buffers, uint32_t mode) {
+    IDirectDraw7* ddraw = GetPrimaryDDraw();
+    ExclusiveFlipMode = false;
+    if (!CheckDDraw(ddraw->SetCooperativeLevel(nullptr, DDSCL_NORMAL),
+                    "VynCreateDDrawPrimarySurface(): SetCooperativeLevel(Normal)")) {
+        return false;
+    }
+    while (ddraw->TestCooperativeLevel() == DDERR_EXCLUSIVEMODEALREADYSET) {  // another program has the screen
+        Sleep(1000);
+    }
+    constexpr DWORD exclusive = DDSCL_FULLSCREEN | DDSCL_NOWINDOWCHANGES | DDSCL_EXCLUSIVE;
+    if (mode != Windowed && !CheckDDraw(ddraw->SetCooperativeLevel(buffers->owner->window, exclusive),
+                                        "VynCreateDDrawPrimarySurface(): SetCooperativeLevel(Exclusive)")) {
+        return false;
+    }
+    DDSURFACEDESC2 description = DescribePrimary(mode);
+    Primary.surface = CreateSurface(buffers, &description, "VynCreateDDrawPrimarySurface(): CreateSurface()");
+    ExclusiveFlipMode = Primary.surface && mode != Windowed;
+    return Primary.surface;
+}
+
+// Finds out where the surface lies, and where video memory begins.
+static bool VynQueryDDrawPrimarySurface() {
+    DDSURFACEDESC2 description = {.dwSize = sizeof description};
+    if (!CheckDDraw(Primary.surface->Lock(nullptr, &description, DDLOCK_WAIT, nullptr),
+                    "VynQueryDDrawPrimarySurface(): Lock()")) {
+        return false;
+    }
+    Primary.address = static_cast<uint8_t*>(description.lpSurface);
+    Primary.videoMemory = uint32_t(reinterpret_cast<uintptr_t>(Primary.address)) - VynExtEscGetVmBase();
+    Primary.width = int(description.dwWidth);
+    Primary.height = int(description.dwHeight);
+    Primary.bits = int(description.ddpfPixelFormat.dwRGBBitCount);
+    Primary.pitchBytes = description.lPitch;
+    return CheckDDraw(Primary.surface->Unlock(nullptr), "VynQueryDDrawPrimarySurface(): Unlock()");
+}
+
+static void ReleasePrimary() {
+    if (ExclusiveFlipMode) {
+        SetShareDataBits(false, ShareOwnsScreen);
+        NotifyVavArevod(false);
+    }
+    if (Primary.surface) {
+        Primary.surface->Release();
+    }
+    Primary = {};
+    ExclusiveFlipMode = false;
+}
+
+static bool CreatePrimary(DrawableBuffers* buffers) {
+    Visual& visual = buffers->visual;
+    bool created = false;
+    if (ChooseExclusiveFlipMode(buffers)) {
+        created =
+            Config.stereoMode == 1 && visual.stereoActive && VynCreateDDrawPrimarySurface(buffers, StereoFlipChain);
+        visual.stereoActive = created || Config.stereoMode != 1 ? visual.stereoActive : 0;
+        created = created || VynCreateDDrawPrimarySurface(buffers, FlipChain);
+    }
+    constexpr int tries = 10;
+    for (int i = 0; i < tries && !created; ++i) {
+        if (i > 0) {
+            Sleep(1000);
+        }
+        created = VynCreateDDrawPrimarySurface(buffers, Windowed);
+    }
+    if (created && !VynQueryDDrawPrimarySurface()) {
+        ReleasePrimary();
+    }
+    return Primary.surface;
+}
+
+// ---- Front buffers on it -------------------------------------------------------------------------------------------
+
+static void FollowPrimary(BufferRecord* record) {
+    record->width = Primary.width;
+    record->height = Primary.height;
+    SetBufferFormat(record, Primary.bits);
+    SetBufferPitch(record, Primary.pitchBytes);
+}
+
+static void SetFrontAddress(DrawableBuffers* buffers) {
+    const DrawableRecord& owner = *buffers->owner;
+    BufferRecord& front = buffers->front;
+    front.address = Primary.address;
+    if (!ExclusiveFlipMode && Primary.address) {
+        front.address += front.bytesPerPixel * owner.x + front.pitchBytes * owner.y;
+    }
+}
+
+// Makes the primary surface the drawable's front buffer.
+static void ShowOnPrimary(DrawableBuffers* buffers) {
+    ++PrimarySurfaceRefCount;
+    buffers->front.surface = Primary.surface;
+    FollowPrimary(&buffers->front);
+    SetFrontAddress(buffers);
+    if (ExclusiveFlipMode) {
+        FollowPrimary(&buffers->back);
+        AttachFlipSurfaces(buffers);
+    }
+}
+
+// Without a primary surface a window still has a format, and draws into nothing.
+static void ShowNowhere(DrawableBuffers* buffers) {
+    buffers->front.width = buffers->width;
+    buffers->front.height = buffers->height;
+    SetBufferFormat(&buffers->front, std::max(buffers->visual.colorBits, 8));
+    SetBufferPitch(&buffers->front, buffers->width * buffers->front.bytesPerPixel);
+}
+
+bool RestorePrimarySurface(DrawableBuffers* buffers) {
+    GlobalLock globalLock;
+    IDirectDrawSurface7* lost = Primary.surface;
+    const bool hadScreen = ExclusiveFlipMode;
+    if (hadScreen) {
+        DetachFlipSurfaces(buffers);
+    }
+    ReleasePrimary();
+    PrimarySurfaceRefCount = 0;
+    const bool created = CreatePrimary(buffers);
+    ForEachDrawable([&](DrawableRecord* drawable) {
+        DrawableBuffers* other = &drawable->buffers;
+        if (other != buffers && lost && other->front.surface == lost) {
+            DrawableLock lock(other);
+            other->front.surface = nullptr;
+            created ? ShowOnPrimary(other) : ShowNowhere(other);
+        }
+    });
+    buffers->front.surface = nullptr;
+    created ? ShowOnPrimary(buffers) : ShowNowhere(buffers);
+    return created;
+}
+
+// ---- The front buffer's procedures ---------------------------------------------------------------------------------
+
+BufferUpdate UpdatePrimaryBuffer(BufferRecord* record, DrawableBuffers* buffers) {
+    IDirectDrawClipper*& clipper = record->side.clipper;
+    if (clipper || !record->surface) {
+        return BufferUpdate::Done;
+    }
+    if (!CheckDDraw(GetPrimaryDDraw()->CreateClipper(0, &clipper, nullptr), "Update: CreateClipper")) {
+        clipper = nullptr;
+        return BufferUpdate::Failed;
+    }
+    const bool bound = CheckDDraw(clipper->SetHWnd(0, buffers->owner->window), "Update: SetHWND");
+    return bound ? BufferUpdate::Done : BufferUpdate::Failed;
+}
+
+// The client area on the screen, cut to the screen.
+static RECT VisibleClient(const DrawableBuffers* buffers) {
+    const RECT& client = buffers->owner->client;
+    const LONG width = buffers->front.width, height = buffers->front.height;
+    return {std::clamp<LONG>(client.left, 0, width), std::clamp<LONG>(client.top, 0, height),
+            std::clamp<LONG>(client.right, 0, width), std::clamp<LONG>(client.bottom, 0, height)};
+}
+
+// A child window may have moved without a message of its own.
+static void FollowChildWindow(DrawableRecord* drawable) {
+    if (drawable->hasParent) {
+        const int x = drawable->x, y = drawable->y;
+        UpdateDrawableGeometry(drawable);
+        drawable->swapRectSet |= drawable->x != x || drawable->y != y;
+    }
+}
+
+static bool LockPrimaryBuffer(BufferRecord* record, DrawableBuffers* buffers) {
+    FollowChildWindow(buffers->owner);
+    SideBlock& side = record->side;
+    side.lockRect = VisibleClient(buffers);
+    side.partLocked = side.lockRect.right > side.lockRect.left && side.lockRect.bottom > side.lockRect.top;
+    SurfaceLock lock = SurfaceLock::Failed;
+    DDSURFACEDESC2 description;
+    if (record->surface && side.partLocked) {
+        lock = LockSurface(record->surface, &side.lockRect, &description);
+    }
+    if (lock == SurfaceLock::Lost) {
+        return false;
+    }
+    if (lock == SurfaceLock::Locked) {
+        SetBufferPitch(record, description.lPitch);
+        const RECT& client = buffers->owner->client;
+        record->address = static_cast<uint8_t*>(description.lpSurface) +
+                          record->bytesPerPixel * (client.left - side.lockRect.left) +
+                          record->pitchBytes * (client.top - side.lockRect.top);
+    } else if (side.partLocked || !record->surface) {
+        side.partLocked = false;
+        UseLockScratch(record, buffers);
+    }
+    buffers->updateClipList(buffers);
+    return true;
+}
+
+static void UnlockPrimaryBuffer(BufferRecord* record, DrawableBuffers* buffers) {
+    if (record->side.partLocked || record->side.lockScratch) {
+        UnlockSurfaceBuffer(record, buffers);
+        if (!record->address) {
+            SetFrontAddress(buffers);
+        }
+    }
+}
+
+static void FillPrimaryBuffer(BufferRecord* record, DrawableBuffers* buffers, uint32_t value, int x, int y, int width,
+                              int height) {
+    DrawableLock lock(buffers);
+    if (!record->surface) {
+        return;
+    }
+    CheckDDraw(record->surface->SetClipper(record->side.clipper), "DDraw: Fill: SetClipper");
+    const LONG left = x + buffers->owner->x, top = y + buffers->owner->y;
+    RECT area = {left, top, left + width, top + height};
+    DDBLTFX effects = {.dwSize = sizeof effects};
+    effects.dwFillColor = value;
+    CheckDDraw(record->surface->Blt(&area, nullptr, nullptr, DDBLT_COLORFILL | DDBLT_WAIT, &effects),
+               "DDraw: Fill: Blt(2)");
+}
+
+static void FreePrimaryBuffer(BufferRecord* record, DrawableBuffers* buffers) {
+    GlobalLock globalLock;
+    if (record->side.clipper) {
+        record->side.clipper->Release();
+        record->side.clipper = nullptr;
+    }
+    record->address = nullptr;
+    if (!record->surface) {
+        return;
+    }
+    if (ExclusiveFlipMode) {
+        DetachFlipSurfaces(buffers);
+    }
+    record->surface = nullptr;
+    if (--PrimarySurfaceRefCount == 0) {
+        ReleasePrimary();
+    }
+}
+
+void InstallPrimaryBufferProcs(DrawableBuffers* buffers) {
+    BufferRecord* front = &buffers->front;
+    front->update = UpdatePrimaryBuffer;
+    front->lock = LockPrimaryBuffer;
+    front->unlock = UnlockPrimaryBuffer;
+    front->fill = FillPrimaryBuffer;
+    front->release = FreePrimaryBuffer;
+    const bool lost = Primary.surface && Primary.surface->IsLost() == DDERR_SURFACELOST;
+    if (lost) {
+        RestorePrimarySurface(buffers);
+    } else if (Primary.surface || CreatePrimary(buffers)) {
+        ShowOnPrimary(buffers);
+    } else {
+        ShowNowhere(buffers);
+    }
+}

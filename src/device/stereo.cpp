@@ -1,0 +1,290 @@
+#include "device/stereo.h"
+
+#include <initializer_list>
+
+#include "context/context.h"
+#include "device/escapes.h"
+#include "device/surfaces.h"
+#include "icd/icd.h"
+
+enum StereoFlag : uint32_t {
+    StereoSeeThrough = 1u << 5,
+    StereoSeeThrough2 = 1u << 6,
+    StereoSeeThrough1 = 1u << 7,
+    StereoClearAll = 1u << 8,
+    StereoSeeThroughEnded = 1u << 11,
+    StereoRefreshOn = 1u << 31,
+};
+
+// ---- Who gets the screen -------------------------------------------------------------------------------------------
+
+static bool CoversScreen(const DrawableRecord& drawable) {
+    RECT window;
+    GetWindowRect(drawable.window, &window);
+    if (window.left == 3000 && window.top == 3000) {
+        return true;
+    }
+    const LONG width = GetDeviceCaps(drawable.dc, HORZRES), height = GetDeviceCaps(drawable.dc, VERTRES);
+    if (!(AppHwFlags & HwFlipAtAnySize) && (window.right != width || window.bottom != height)) {
+        return false;
+    }
+    POINT origin = {};
+    ClientToScreen(drawable.window, &origin);
+    return window.left == 0 && window.top == 0 && origin.x == 0 && origin.y == 0;
+}
+
+static bool HasNoFrame(HWND window) {
+    const auto style = DWORD(GetWindowLongA(window, GWL_STYLE));
+    return style & WS_POPUP || !(style & (WS_CAPTION | WS_VSCROLL | WS_HSCROLL));
+}
+
+bool ChooseExclusiveFlipMode(DrawableBuffers* buffers) {
+    const DrawableRecord& drawable = *buffers->owner;
+    ApplyApplicationPatches(nullptr, drawable.window, 0);
+    if (Config.disableFlip || !AppFlipAllowed) {
+        return false;
+    }
+    Visual& visual = buffers->visual;
+    visual.stereoActive = 0;
+    visual.stereoScale = Config.sScale;
+    visual.stereoOffset = Config.sOffset;
+    visual.stereoMax = Config.sMax;
+    visual.stereoFunction = Config.sFunc;
+    if (GetParent(drawable.window) || !CoversScreen(drawable) || !HasNoFrame(drawable.window)) {
+        return false;
+    }
+    if (GetDeviceCaps(drawable.dc, HORZRES) == 1024 && GetDeviceCaps(drawable.dc, VERTRES) == 768) {
+        ApplyApplicationPatches(nullptr, drawable.window, 1);
+    }
+    if (Config.stereoMode) {
+        Config.fsaa = 0;
+        SetShareDataBits(true, ShareOwnsScreen);
+        visual.stereoActive = 1;
+    }
+    return true;
+}
+
+// ---- The flip chain's surfaces -------------------------------------------------------------------------------------
+
+struct AttachTexts {
+    const char *attach, *lock, *unlock;
+};
+static constexpr AttachTexts PrimaryTexts = {"Stereo__wglInitDDrawPrimary: DDraw GetAttachedSurface",
+                                             "Stereo__wglInitDDrawPrimary: DDraw Lock",
+                                             "Stereo__wglInitDDrawPrimary: DDraw Unlock"};
+static constexpr AttachTexts BackTexts = {"Stereo__wglInitDDraw: DDraw GetAttachedSurface",
+                                          "Stereo__wglInitDDraw: DDraw Lock", "Stereo__wglInitDDraw: DDraw Unlock"};
+
+// Finds a surface that hangs on another one, and where it lies; fills it when it is to be drawn to.
+static bool AttachSurface(IDirectDrawSurface7* parent, DDSCAPS2 caps, bool fill, const AttachTexts& texts,
+                          IDirectDrawSurface7** surface, DDSURFACEDESC2* description) {
+    if (!CheckDDraw(parent->GetAttachedSurface(&caps, surface), texts.attach)) {
+        *surface = nullptr;
+        return false;
+    }
+    *description = {.dwSize = sizeof *description};
+    if (!CheckDDraw((*surface)->Lock(nullptr, description, DDLOCK_WAIT, nullptr), texts.lock)) {
+        return false;
+    }
+    if (fill) {
+        memset(description->lpSurface, 0xFF, size_t(description->lPitch) * description->dwHeight);
+    }
+    return CheckDDraw((*surface)->Unlock(nullptr), texts.unlock);
+}
+
+static void AttachLeftEye(BufferRecord* record, bool fill) {
+    DDSURFACEDESC2 description;
+    if (AttachSurface(record->surface, {.dwCaps2 = DDSCAPS2_STEREOSURFACELEFT}, fill, PrimaryTexts,
+                      &record->secondSurface, &description)) {
+        record->secondAddress = static_cast<uint8_t*>(description.lpSurface);
+    }
+}
+
+void AttachFlipSurfaces(DrawableBuffers* buffers) {
+    BufferRecord *front = &buffers->front, *back = &buffers->back;
+    const bool stereo = Config.stereoMode == 1 && buffers->visual.stereoActive;
+    if (stereo) {
+        AttachLeftEye(front, false);
+    }
+    DDSURFACEDESC2 description;
+    if (AttachSurface(front->surface, {.dwCaps = DDSCAPS_BACKBUFFER}, true, BackTexts, &back->surface, &description)) {
+        back->address = static_cast<uint8_t*>(description.lpSurface);
+        SetBufferPitch(back, description.lPitch);
+        if (stereo) {
+            AttachLeftEye(back, true);
+        }
+    }
+}
+
+void DetachFlipSurfaces(DrawableBuffers* buffers) {
+    for (IDirectDrawSurface7** surface :
+         {&buffers->back.secondSurface, &buffers->back.surface, &buffers->front.secondSurface}) {
+        if (*surface) {
+            (*surface)->Release();
+            *surface = nullptr;
+        }
+    }
+    buffers->back.address = buffers->back.secondAddress = buffers->front.secondAddress = nullptr;
+}
+
+// ---- Keys that leave the screen ------------------------------------------------------------------------------------
+
+static HHOOK KeyHook;
+
+static LRESULT CALLBACK StereoKeyHookProc(int code, WPARAM wParam, LPARAM lParam) {
+    auto* message = reinterpret_cast<MSG*>(lParam);
+    const bool leaves = message->message == WM_SYSKEYUP || message->message == WM_DISPLAYCHANGE;
+    if (ExclusiveFlipMode && code >= 0 && leaves && (message->wParam == VK_TAB || message->wParam == VK_ESCAPE)) {
+        message->message = WM_USER;
+        return 0;
+    }
+    return CallNextHookEx(KeyHook, code, wParam, lParam);
+}
+
+constexpr int HookError = 0x45A;
+
+void StereoMakeCurrent() {
+    if (!ExclusiveFlipMode || KeyHook) {
+        return;
+    }
+    KeyHook = SetWindowsHookExA(WH_GETMESSAGE, StereoKeyHookProc, ModuleHandle, GetCurrentThreadId());
+    if (!KeyHook) {
+        ReportSystemError("StereoMakeCurrent: Quake", HookError);
+    }
+}
+
+void StereoLoseCurrent() {
+    if (!KeyHook) {
+        return;
+    }
+    if (UnhookWindowsHookEx(KeyHook)) {
+        KeyHook = nullptr;
+    } else {
+        ReportSystemError("StereoLoseCurrent: Quake", HookError);
+    }
+}
+
+// ---- Words shared with the display driver --------------------------------------------------------------------------
+
+constexpr uint32_t StereoShown = 1u << 5;  // of the second word
+
+void SetShareDataBits(bool set, uint32_t bits) {
+    ShareDataWords[0] = set ? ShareDataWords[0] | bits : ShareDataWords[0] & ~bits;
+    VynExtEscWriteShareData();
+}
+
+static bool OpenDriverKey(HKEY* key) {
+    char path[256];
+    GetDisplayDriverKey(path);
+    return path[0] && RegOpenKeyExA(HKEY_LOCAL_MACHINE, path, 0, KEY_READ, key) == ERROR_SUCCESS;
+}
+
+void NotifyVavArevod(bool on) {
+    constexpr UINT stereoChanged = 0x83E7;
+    ShareDataWords[1] = on ? ShareDataWords[1] | StereoShown : ShareDataWords[1] & ~StereoShown;
+    if (HKEY key; OpenDriverKey(&key)) {
+        const uint32_t handle = ReadRegistryDword(key, "Vyn.Utility.VAVArevod");
+        const auto window = reinterpret_cast<HWND>(uintptr_t(handle));
+        if (window && IsWindow(window)) {
+            PostMessageA(window, stereoChanged, 0, 0);
+        }
+        RegCloseKey(key);
+    }
+    VynExtEscWriteShareData();
+}
+
+// ---- Stereo in the engine ------------------------------------------------------------------------------------------
+
+static void WriteStereoRegisters(GLContext* context, uint32_t function, float scale, float offset) {
+    const uint32_t values[] = {function, FloatBits(scale), FloatBits(offset)};
+    for (uint32_t i = 0; i < 3; ++i) {
+        context->hw.built[REG_STEREO + i * 4] = context->hw.sent[REG_STEREO + i * 4] = values[i];
+        WriteRegister(context, REG_STEREO + i * 4, values[i]);
+    }
+}
+
+constexpr uint32_t StereoEnable = 8;  // of the second enable word
+
+// The engine draws both eyes, or one.
+static void SwitchStereo(GLContext* context, bool on) {
+    const Visual& visual = context->visual;
+    NotifyVavArevod(on);
+    context->device.stereoOn = on;
+    uint32_t& enable = context->hw.built[REG_ENABLE1];
+    enable = on ? enable | StereoEnable : enable & ~StereoEnable;
+    WriteStereoRegisters(context, on ? visual.stereoFunction : 0, on ? visual.stereoScale : 0,
+                         on ? visual.stereoOffset : 0);
+}
+
+void SetUpEngineStereo(GLContext* context) {
+    Visual& visual = context->visual;
+    const Visual& window = context->buffers.drawable->visual;
+    visual.stereoActive = window.stereoActive;
+    visual.stereoScale = window.stereoScale;
+    visual.stereoOffset = window.stereoOffset;
+    visual.stereoMax = window.stereoMax;
+    visual.stereoFunction = window.stereoFunction | (ChipFamily >= 1024 ? 0x04000000u : 0u);
+    if (context->appPatchFlags & PatchNoStereoFunction) {
+        visual.stereoFunction &= ~0x20000000u;
+    }
+    context->device.stereoOn = visual.stereoActive;
+    if (visual.stereoActive) {
+        SwitchStereo(context, true);
+        RegisterImage& image = context->hw.built;
+        WriteRegister(context, REG_COLOR_MASK2, image[REG_COLOR_MASK2] = image[REG_COLOR_MASK]);
+        WriteRegister(context, REG_COLORBUF2, image[REG_COLORBUF2] = image[REG_COLORBUF]);
+    }
+}
+
+// ---- Changes while the program runs --------------------------------------------------------------------------------
+
+static void ReadSeeThrough(HKEY key) {
+    const uint32_t mode = ReadRegistryDword(key, "Vyn.3D.SeeThrough");
+    const bool was = StereoFlags & StereoSeeThrough;
+    StereoFlags &= ~(StereoSeeThrough1 | StereoSeeThrough2);
+    if (mode == 1 || mode == 2) {
+        StereoFlags |= StereoSeeThrough | (mode == 1 ? StereoSeeThrough1 : StereoSeeThrough2);
+    } else if (was) {
+        StereoFlags |= StereoSeeThroughEnded;
+    }
+}
+
+static void TakeUpSettings(DrawableRecord* drawable, GLContext* context, HKEY key) {
+    ReadSeeThrough(key);
+    Visual& visual = context->visual;
+    if (visual.stereoActive) {
+        auto read = [key](const char* name) {
+            const uint32_t value = ReadRegistryDword(key, name);
+            return value ? float(value) : 1.0f;
+        };
+        visual.stereoScale = drawable->buffers.visual.stereoScale = read("Vyn.3D.SScale");
+        visual.stereoOffset = drawable->buffers.visual.stereoOffset = read("Vyn.3D.SOffset");
+        if (context->device.stereoOn) {
+            WriteStereoRegisters(context, visual.stereoFunction, visual.stereoScale, visual.stereoOffset);
+        }
+    }
+    SetShareDataBits(false, ShareSettingsChanged);
+}
+
+void RefreshStereoSettings(DrawableRecord* drawable, GLContext* context) {
+    if (!(StereoFlags & StereoRefreshOn)) {
+        return;
+    }
+    HKEY key;
+    if (ShareDataWords[0] & (ShareToggleStereo | ShareSettingsChanged) && OpenDriverKey(&key)) {
+        PrepareOperation(context);
+        if (ShareDataWords[0] & ShareSettingsChanged) {
+            TakeUpSettings(drawable, context, key);
+        }
+        if (ShareDataWords[0] & ShareToggleStereo && context->visual.stereoActive) {
+            SwitchStereo(context, !(context->device.stereoOn && ShareDataWords[1] & StereoShown));
+            SetShareDataBits(false, ShareToggleStereo);
+        }
+        RegCloseKey(key);
+    }
+    if (StereoFlags & StereoSeeThrough) {
+        StereoFlags |= StereoClearAll;
+        DispatchClearColor(0, 0, 0, 0);
+        DispatchClear(GL_COLOR_BUFFER_BIT);
+    }
+}

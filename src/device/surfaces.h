@@ -1,0 +1,100 @@
+// The DirectDraw surfaces behind a window's buffers, for the folder's own files. All of it under the drawable's lock;
+// what concerns the primary surface also under the process lock.
+#pragma once
+
+#include <ddraw.h>
+
+#include "device/device.h"
+
+// ---- DirectDraw ----------------------------------------------------------------------------------------------------
+
+bool AttachDirectDraw(uint32_t threadId);
+bool DetachDirectDraw(uint32_t threadId);
+IDirectDraw7* GetPrimaryDDraw();
+// A second object for textures, made at its first use.
+IDirectDraw* AcquireTextureDDraw();
+void ReleaseTextureDDraw();
+IDirectDraw* GetTextureDDraw();
+
+void ReportDDrawError(const char* text, HRESULT error);
+// False after a failure, which is reported.
+inline bool CheckDDraw(HRESULT result, const char* text) {
+    if (result != DD_OK) {
+        ReportDDrawError(text, result);
+    }
+    return result == DD_OK;
+}
+[[noreturn]] void FatalSurfaceError(HRESULT error);
+
+// ---- The primary surface -------------------------------------------------------------------------------------------
+
+// How many drawables show themselves on it.
+extern int PrimarySurfaceRefCount;
+
+void InstallPrimaryBufferProcs(DrawableBuffers* buffers);
+// Replaces a lost primary surface for every drawable that shows itself on it.
+bool RestorePrimarySurface(DrawableBuffers* buffers);
+BufferUpdate UpdatePrimaryBuffer(BufferRecord* record, DrawableBuffers* buffers);
+
+// ---- Surfaces ------------------------------------------------------------------------------------------------------
+
+constexpr uint32_t VideoMemoryBuffers = 0x24;  // capabilities: colour and depth surfaces lie in video memory
+
+void SetBufferFormat(BufferRecord* record, int bits);
+void SetBufferPitch(BufferRecord* record, int pitchBytes);
+
+enum class SurfaceLock { Locked, Lost, Failed };
+// Locks a surface, or a part of it; waits for a busy one.
+SurfaceLock LockSurface(IDirectDrawSurface7* surface, RECT* part, DDSURFACEDESC2* description);
+// Locks a record's whole surface. Zeroed memory stands in for one that can't be locked.
+bool LockSurfaceBuffer(BufferRecord* record, DrawableBuffers* buffers);
+void UnlockSurfaceBuffer(BufferRecord* record, DrawableBuffers* buffers);
+void UseLockScratch(BufferRecord* record, DrawableBuffers* buffers);
+void FreeSurfaceBuffer(BufferRecord* record, DrawableBuffers* buffers);
+
+// Creates a surface; running out of video memory ends the process, unless supersampling or stereo can be given up.
+IDirectDrawSurface7* CreateSurface(DrawableBuffers* buffers, DDSURFACEDESC2* description, const char* text,
+                                   bool canGiveUp = true);
+// Off-screen colour surface of the record's size.
+bool VynCreateDDrawSurface(DrawableBuffers* buffers, BufferRecord* record);
+bool VynCreateDDrawDepthSurface(DrawableBuffers* buffers, BufferRecord* record);
+bool VynCreateDDrawCoarseZSurface(DrawableBuffers* buffers, BufferRecord* record);
+// The depth surface that a colour buffer of the drawable's size needs.
+SIZE DepthSurfaceSize(const DrawableBuffers* buffers);
+
+// ---- Records -------------------------------------------------------------------------------------------------------
+
+void InstallColorBufferProcs(BufferRecord* record, DrawableBuffers* buffers, int bits);
+void InstallDepthBufferProcs(BufferRecord* record, DrawableBuffers* buffers, int bits);
+void InstallPackedStencilProcs(DrawableBuffers* buffers);
+void InstallCoarseZBufferProcs(BufferRecord* record, DrawableBuffers* buffers, int bits);
+void InstallMemoryBufferProcs(BufferRecord* record, DrawableBuffers* buffers, int bits);
+void InstallDibBufferProcs(BufferRecord* record, DrawableBuffers* buffers, int bits);
+void InitUnmanagedDIB(DrawableBuffers* buffers, int bits);
+
+// Puts a record whose surface can't be had into system memory, until the next validation.
+BufferUpdate FallBackToMemory(BufferRecord* record, DrawableBuffers* buffers, const char* text);
+// A back or depth buffer in system memory is presented by the processor.
+void ChooseSwapProc(DrawableBuffers* buffers);
+
+void InstallDDrawBufferProcs(DrawableRecord* drawable);
+bool SetupWindowBuffers(DrawableRecord* drawable);
+bool SetupDibBuffers(DrawableRecord* drawable);
+void FreeDrawableBuffers(DrawableRecord* drawable);
+
+// ---- Lost surfaces -------------------------------------------------------------------------------------------------
+
+// Makes every buffer anew, after the display mode changed or another program had the screen; and brings the contexts on
+// the drawable back in step. Not under the drawable's lock.
+void RestoreDrawableSurfaces(DrawableBuffers* buffers);
+
+// ---- Presenting ----------------------------------------------------------------------------------------------------
+
+bool DDrawSwapBuffers(DrawableRecord* drawable);
+bool CopyBackToFront(DrawableRecord* drawable);
+void UpdateClipList(DrawableBuffers* buffers);
+
+// ---- Supersampling -------------------------------------------------------------------------------------------------
+
+void InstallFsaaBufferProcs(DrawableBuffers* buffers);
+void DestroyFsaaSurfaces(DrawableBuffers* buffers);

@@ -1,0 +1,204 @@
+// The set of buffers of a drawable: what its pixel format asks for, made anew when the window or the screen changes.
+#include <initializer_list>
+
+#include "context/context.h"
+#include "device/command_queue.h"
+#include "device/escapes.h"
+#include "device/surfaces.h"
+
+bool BuffersRevalidated;
+
+static int AccumBits(const Visual& visual) {
+    return visual.accumRedBits + visual.accumGreenBits + visual.accumBlueBits + visual.accumAlphaBits;
+}
+
+static bool HasStereoDepth(const DrawableBuffers* buffers) {
+    return Config.stereoMode == 1 && buffers->visual.stereoActive;
+}
+
+// ---- Installation --------------------------------------------------------------------------------------------------
+
+static void InstallDepthAndStencil(DrawableBuffers* buffers) {
+    const Visual& visual = buffers->visual;
+    if (visual.hasDepth) {
+        InstallDepthBufferProcs(&buffers->depth, buffers, visual.depthBits);
+        InstallDepthBufferProcs(&buffers->stereoDepth, buffers, visual.depthBits);
+        InstallCoarseZBufferProcs(&buffers->coarseZ, buffers, visual.depthBits);
+        InstallCoarseZBufferProcs(&buffers->stereoCoarseZ, buffers, visual.depthBits);
+    }
+    if (visual.hasStencil && visual.depthBits == 24) {
+        InstallPackedStencilProcs(buffers);
+    } else if (visual.hasStencil) {
+        InstallColorBufferProcs(&buffers->stencil, buffers, visual.stencilBits);
+    }
+}
+
+void InstallDDrawBufferProcs(DrawableRecord* drawable) {
+    DrawableBuffers* buffers = &drawable->buffers;
+    const Visual& visual = buffers->visual;
+    drawable->swap = DDrawSwapBuffers;
+    buffers->updateClipList = UpdateClipList;
+    buffers->yInverted = true;
+    InstallPrimaryBufferProcs(buffers);
+    if (visual.doubleBuffer) {
+        InstallColorBufferProcs(&buffers->back, buffers, visual.colorBits);
+        InstallFsaaBufferProcs(buffers);
+    } else {
+        Config.fsaa = 0;
+    }
+    if (visual.hasAccum) {
+        InstallMemoryBufferProcs(&buffers->accum, buffers, AccumBits(visual));
+    }
+    InstallDepthAndStencil(buffers);
+}
+
+bool SetupWindowBuffers(DrawableRecord* drawable) {
+    VynExtEscEnable3DWindow(drawable);
+    InstallDDrawBufferProcs(drawable);
+    return true;
+}
+
+bool SetupDibBuffers(DrawableRecord* drawable) {
+    DrawableBuffers* buffers = &drawable->buffers;
+    const Visual& visual = buffers->visual;
+    InitUnmanagedDIB(buffers, visual.colorIndex
+                                  ? visual.colorBits
+                                  : visual.redBits + visual.greenBits + visual.blueBits + visual.alphaBits);
+    if (visual.hasAccum) {
+        InstallMemoryBufferProcs(&buffers->accum, buffers, AccumBits(visual));
+    }
+    if (visual.hasDepth) {
+        InstallDibBufferProcs(&buffers->depth, buffers, visual.depthBits);
+    }
+    if (visual.hasStencil) {
+        InstallDibBufferProcs(&buffers->stencil, buffers, visual.stencilBits);
+    }
+    return true;
+}
+
+static void ReleaseBuffers(DrawableBuffers* buffers) {
+    // The front buffer last: a flip chain's back buffer hangs on it.
+    for (BufferRecord* record :
+         {&buffers->back, &buffers->supersampled, &buffers->supersampleScratch, &buffers->accum, &buffers->depth,
+          &buffers->stereoDepth, &buffers->coarseZ, &buffers->stereoCoarseZ, &buffers->stencil, &buffers->front}) {
+        if (record->release && !(ExclusiveFlipMode && record == &buffers->back)) {
+            record->release(record, buffers);
+        }
+    }
+}
+
+void FreeDrawableBuffers(DrawableRecord* drawable) {
+    DrawableLock lock(&drawable->buffers);
+    ReleaseBuffers(&drawable->buffers);
+}
+
+// ---- Fallback to system memory -------------------------------------------------------------------------------------
+
+// Every later validation tries for the usual storage again.
+static BufferUpdate ReinstallBufferAndUpdate(BufferRecord* record, DrawableBuffers* buffers) {
+    record->release(record, buffers);
+    record->installer(record, buffers, record->bits);
+    return record->update(record, buffers);
+}
+
+BufferUpdate FallBackToMemory(BufferRecord* record, DrawableBuffers* buffers, const char* text) {
+    record->release(record, buffers);
+    InstallMemoryBufferProcs(record, buffers, record->bits);
+    if (record->update(record, buffers) == BufferUpdate::Failed) {
+        ReportDDrawError(text, DDERR_OUTOFMEMORY);
+        return BufferUpdate::Failed;
+    }
+    record->update = ReinstallBufferAndUpdate;
+    return BufferUpdate::FellBack;
+}
+
+void ChooseSwapProc(DrawableBuffers* buffers) {
+    buffers->owner->swap = buffers->back.memory || buffers->depth.memory ? CopyBackToFront : DDrawSwapBuffers;
+}
+
+// ---- Validation ----------------------------------------------------------------------------------------------------
+
+// The surfaces are about to go: the engine finishes with them, what is queued for them is dropped, and the contexts
+// take up everything anew.
+static void ResetAttachedContexts(DrawableBuffers* buffers) {
+    if (buffers->owner->attached) {
+        VynExtEscWaitEngineIdle(buffers->owner->attached->context);
+    }
+    for (WglContextRecord* record = buffers->owner->attached; record; record = record->nextOnDrawable) {
+        ValidationState& validation = record->context->validation;
+        validation.dirtyGroups |= DIRTY_ALL;
+        if (validation.beginState == StateValid) {
+            validation.beginState = NeedsValidation;
+        }
+        record->context->device.fullStateRequest = true;
+        record->context->device.dropQueue = true;
+    }
+    BuffersRevalidated = true;
+}
+
+static bool UpdateBuffers(DrawableBuffers* buffers) {
+    const Visual& visual = buffers->visual;
+    uint32_t mask = 0;
+    bool ok = true;
+    auto update = [&](BufferRecord* record, uint32_t bit) {
+        const BufferUpdate result = ok ? record->update(record, buffers) : BufferUpdate::Failed;
+        ok = result != BufferUpdate::Failed;
+        mask |= result == BufferUpdate::Done ? bit : 0;
+    };
+    update(&buffers->front, MaskFront);
+    if (visual.doubleBuffer) {
+        update(&buffers->back, MaskBack);
+        if (ok && Config.fsaa) {
+            buffers->supersampled.update(&buffers->supersampled, buffers);
+        }
+    }
+    if (visual.hasDepth) {
+        update(&buffers->depth, MaskDepth);
+        if (HasStereoDepth(buffers)) {
+            update(&buffers->stereoDepth, MaskDepth);
+        }
+        if (ok && Config.coarseZ) {
+            buffers->coarseZ.update(&buffers->coarseZ, buffers);
+            if (HasStereoDepth(buffers)) {
+                buffers->stereoCoarseZ.update(&buffers->stereoCoarseZ, buffers);
+            }
+        }
+    }
+    if (visual.hasAccum) {
+        update(&buffers->accum, MaskAccum);
+    }
+    if (visual.hasStencil) {
+        update(&buffers->stencil, MaskStencil);
+    }
+    if (ok) {
+        buffers->mask = mask;
+    }
+    return ok;
+}
+
+// Only a drawable with a supersampled buffer is drawn supersampled.
+static void FollowSupersampling(DrawableBuffers* buffers) {
+    for (WglContextRecord* record = buffers->owner->attached; record; record = record->nextOnDrawable) {
+        record->context->device.fsaaOn &= buffers->supersampled.surface != nullptr;
+    }
+}
+
+bool ValidateDrawableBuffers(DrawableBuffers* buffers) {
+    GlobalLock globalLock;
+    DrawableLock lock(buffers);
+    ResetAttachedContexts(buffers);
+    if (buffers->visual.memoryDC) {
+        ReleaseBuffers(buffers);
+        SetupDibBuffers(buffers->owner);
+        return UpdateBuffers(buffers);
+    }
+    const bool keepSurfaces = ApplicationId == AppWheelOfTime && !ExclusiveFlipMode && WindowMoveRefresh;
+    if (!keepSurfaces) {
+        ReleaseBuffers(buffers);
+        SetupWindowBuffers(buffers->owner);
+    }
+    const bool ok = UpdateBuffers(buffers);
+    ChooseSwapProc(buffers);
+    FollowSupersampling(buffers);
+    return ok;
+}
