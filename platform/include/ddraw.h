@@ -273,13 +273,13 @@ typedef struct _DDBLTFX {
 } DDBLTFX, *LPDDBLTFX;
 static_assert(sizeof(DDBLTFX) == 100);
 
-// ---- Interfaces, with their methods in the order of the published tables
+// ---- Interfaces, with their methods in the order of the published tables; those that nobody calls are unsupported
 
 #define STDMETHOD(name) virtual HRESULT WINAPI name
 #define STDMETHOD_(type, name) virtual type WINAPI name
 
 struct IUnknown {
-    STDMETHOD(QueryInterface)(REFIID id, void** object) = 0;
+    STDMETHOD(QueryInterface)(REFIID id, void** object) { return DDERR_UNSUPPORTED; }
     STDMETHOD_(ULONG, AddRef)() = 0;
     STDMETHOD_(ULONG, Release)() = 0;
 };
@@ -293,9 +293,9 @@ struct DDDEVICEIDENTIFIER2;
 struct IDirectDrawClipper : IUnknown {
     STDMETHOD(GetClipList)(LPRECT rectangle, LPRGNDATA list, LPDWORD size) = 0;
     STDMETHOD(GetHWnd)(HWND* window) = 0;
-    STDMETHOD(Initialize)(struct IDirectDraw* directDraw, DWORD flags) = 0;
+    STDMETHOD(Initialize)(struct IDirectDraw* directDraw, DWORD flags) { return DDERR_UNSUPPORTED; }
     STDMETHOD(IsClipListChanged)(BOOL* changed) = 0;
-    STDMETHOD(SetClipList)(LPRGNDATA list, DWORD flags) = 0;
+    STDMETHOD(SetClipList)(LPRGNDATA list, DWORD flags) { return DDERR_UNSUPPORTED; }
     STDMETHOD(SetHWnd)(DWORD flags, HWND window) = 0;
 };
 
@@ -303,98 +303,108 @@ struct IDirectDrawClipper : IUnknown {
 // and interfaces that these take.
 template <class Surface, class Description, class Caps, class Locked> struct IDirectDrawSurfaceMethods : IUnknown {
     typedef HRESULT(CALLBACK* EnumCallback)(Surface* surface, Description* description, void* context);
-    STDMETHOD(AddAttachedSurface)(Surface* surface) = 0;
-    STDMETHOD(AddOverlayDirtyRect)(LPRECT rectangle) = 0;
+    STDMETHOD(AddAttachedSurface)(Surface* surface) { return DDERR_UNSUPPORTED; }
+    STDMETHOD(AddOverlayDirtyRect)(LPRECT rectangle) { return DDERR_UNSUPPORTED; }
     STDMETHOD(Blt)(LPRECT destination, Surface* source, LPRECT from, DWORD flags, LPDDBLTFX effects) = 0;
-    STDMETHOD(BltBatch)(DDBLTBATCH* batch, DWORD count, DWORD flags) = 0;
-    STDMETHOD(BltFast)(DWORD x, DWORD y, Surface* source, LPRECT from, DWORD flags) = 0;
-    STDMETHOD(DeleteAttachedSurface)(DWORD flags, Surface* surface) = 0;
-    STDMETHOD(EnumAttachedSurfaces)(void* context, EnumCallback callback) = 0;
-    STDMETHOD(EnumOverlayZOrders)(DWORD flags, void* context, EnumCallback callback) = 0;
+    STDMETHOD(BltBatch)(DDBLTBATCH* batch, DWORD count, DWORD flags) { return DDERR_UNSUPPORTED; }
+    STDMETHOD(BltFast)(DWORD x, DWORD y, Surface* source, LPRECT from, DWORD flags) { return DDERR_UNSUPPORTED; }
+    STDMETHOD(DeleteAttachedSurface)(DWORD flags, Surface* surface) { return DDERR_UNSUPPORTED; }
+    STDMETHOD(EnumAttachedSurfaces)(void* context, EnumCallback callback) { return DDERR_UNSUPPORTED; }
+    STDMETHOD(EnumOverlayZOrders)(DWORD flags, void* context, EnumCallback callback) { return DDERR_UNSUPPORTED; }
     STDMETHOD(Flip)(Surface* target, DWORD flags) = 0;
     STDMETHOD(GetAttachedSurface)(Caps* caps, Surface** surface) = 0;
-    STDMETHOD(GetBltStatus)(DWORD flags) = 0;
+    STDMETHOD(GetBltStatus)(DWORD flags) { return DDERR_UNSUPPORTED; }
     STDMETHOD(GetCaps)(Caps* caps) = 0;
-    STDMETHOD(GetClipper)(IDirectDrawClipper** clipper) = 0;
-    STDMETHOD(GetColorKey)(DWORD flags, LPDDCOLORKEY key) = 0;
-    STDMETHOD(GetDC)(HDC* dc) = 0;
-    STDMETHOD(GetFlipStatus)(DWORD flags) = 0;
-    STDMETHOD(GetOverlayPosition)(LONG* x, LONG* y) = 0;
-    STDMETHOD(GetPalette)(IDirectDrawPalette** palette) = 0;
+    STDMETHOD(GetClipper)(IDirectDrawClipper** clipper) { return DDERR_UNSUPPORTED; }
+    STDMETHOD(GetColorKey)(DWORD flags, LPDDCOLORKEY key) { return DDERR_UNSUPPORTED; }
+    STDMETHOD(GetDC)(HDC* dc) { return DDERR_UNSUPPORTED; }
+    STDMETHOD(GetFlipStatus)(DWORD flags) { return DDERR_UNSUPPORTED; }
+    STDMETHOD(GetOverlayPosition)(LONG* x, LONG* y) { return DDERR_UNSUPPORTED; }
+    STDMETHOD(GetPalette)(IDirectDrawPalette** palette) { return DDERR_UNSUPPORTED; }
     STDMETHOD(GetPixelFormat)(LPDDPIXELFORMAT format) = 0;
     STDMETHOD(GetSurfaceDesc)(Description* description) = 0;
-    STDMETHOD(Initialize)(struct IDirectDraw* directDraw, Description* description) = 0;
+    STDMETHOD(Initialize)(struct IDirectDraw* directDraw, Description* description) { return DDERR_UNSUPPORTED; }
     STDMETHOD(IsLost)() = 0;
     STDMETHOD(Lock)(LPRECT rectangle, Description* description, DWORD flags, HANDLE event) = 0;
-    STDMETHOD(ReleaseDC)(HDC dc) = 0;
+    STDMETHOD(ReleaseDC)(HDC dc) { return DDERR_UNSUPPORTED; }
     STDMETHOD(Restore)() = 0;
     STDMETHOD(SetClipper)(IDirectDrawClipper* clipper) = 0;
-    STDMETHOD(SetColorKey)(DWORD flags, LPDDCOLORKEY key) = 0;
-    STDMETHOD(SetOverlayPosition)(LONG x, LONG y) = 0;
-    STDMETHOD(SetPalette)(IDirectDrawPalette* palette) = 0;
+    STDMETHOD(SetColorKey)(DWORD flags, LPDDCOLORKEY key) { return DDERR_UNSUPPORTED; }
+    STDMETHOD(SetOverlayPosition)(LONG x, LONG y) { return DDERR_UNSUPPORTED; }
+    STDMETHOD(SetPalette)(IDirectDrawPalette* palette) { return DDERR_UNSUPPORTED; }
     // Version 1 takes the locked address here, version 7 the locked rectangle; null for the whole surface.
     STDMETHOD(Unlock)(Locked* locked) = 0;
-    STDMETHOD(UpdateOverlay)(LPRECT from, Surface* to, LPRECT destination, DWORD flags, DDOVERLAYFX* effects) = 0;
-    STDMETHOD(UpdateOverlayDisplay)(DWORD flags) = 0;
-    STDMETHOD(UpdateOverlayZOrder)(DWORD flags, Surface* reference) = 0;
+    STDMETHOD(UpdateOverlay)(LPRECT from, Surface* to, LPRECT destination, DWORD flags, DDOVERLAYFX* effects) {
+        return DDERR_UNSUPPORTED;
+    }
+    STDMETHOD(UpdateOverlayDisplay)(DWORD flags) { return DDERR_UNSUPPORTED; }
+    STDMETHOD(UpdateOverlayZOrder)(DWORD flags, Surface* reference) { return DDERR_UNSUPPORTED; }
 };
 
 struct IDirectDrawSurface : IDirectDrawSurfaceMethods<IDirectDrawSurface, DDSURFACEDESC, DDSCAPS, void> {};
 
 struct IDirectDrawSurface7 : IDirectDrawSurfaceMethods<IDirectDrawSurface7, DDSURFACEDESC2, DDSCAPS2, RECT> {
-    STDMETHOD(GetDDInterface)(void** directDraw) = 0;
-    STDMETHOD(PageLock)(DWORD flags) = 0;
-    STDMETHOD(PageUnlock)(DWORD flags) = 0;
-    STDMETHOD(SetSurfaceDesc)(LPDDSURFACEDESC2 description, DWORD flags) = 0;
-    STDMETHOD(SetPrivateData)(REFIID tag, LPVOID data, DWORD size, DWORD flags) = 0;
-    STDMETHOD(GetPrivateData)(REFIID tag, LPVOID data, LPDWORD size) = 0;
-    STDMETHOD(FreePrivateData)(REFIID tag) = 0;
-    STDMETHOD(GetUniquenessValue)(LPDWORD value) = 0;
-    STDMETHOD(ChangeUniquenessValue)() = 0;
-    STDMETHOD(SetPriority)(DWORD priority) = 0;
-    STDMETHOD(GetPriority)(LPDWORD priority) = 0;
-    STDMETHOD(SetLOD)(DWORD level) = 0;
-    STDMETHOD(GetLOD)(LPDWORD level) = 0;
+    STDMETHOD(GetDDInterface)(void** directDraw) { return DDERR_UNSUPPORTED; }
+    STDMETHOD(PageLock)(DWORD flags) { return DDERR_UNSUPPORTED; }
+    STDMETHOD(PageUnlock)(DWORD flags) { return DDERR_UNSUPPORTED; }
+    STDMETHOD(SetSurfaceDesc)(LPDDSURFACEDESC2 description, DWORD flags) { return DDERR_UNSUPPORTED; }
+    STDMETHOD(SetPrivateData)(REFIID tag, LPVOID data, DWORD size, DWORD flags) { return DDERR_UNSUPPORTED; }
+    STDMETHOD(GetPrivateData)(REFIID tag, LPVOID data, LPDWORD size) { return DDERR_UNSUPPORTED; }
+    STDMETHOD(FreePrivateData)(REFIID tag) { return DDERR_UNSUPPORTED; }
+    STDMETHOD(GetUniquenessValue)(LPDWORD value) { return DDERR_UNSUPPORTED; }
+    STDMETHOD(ChangeUniquenessValue)() { return DDERR_UNSUPPORTED; }
+    STDMETHOD(SetPriority)(DWORD priority) { return DDERR_UNSUPPORTED; }
+    STDMETHOD(GetPriority)(LPDWORD priority) { return DDERR_UNSUPPORTED; }
+    STDMETHOD(SetLOD)(DWORD level) { return DDERR_UNSUPPORTED; }
+    STDMETHOD(GetLOD)(LPDWORD level) { return DDERR_UNSUPPORTED; }
 };
 
 template <class Surface, class Description, class Caps> struct IDirectDrawMethods : IUnknown {
     typedef HRESULT(CALLBACK* EnumModesCallback)(Description* mode, void* context);
     typedef HRESULT(CALLBACK* EnumSurfacesCallback)(Surface* surface, Description* description, void* context);
-    STDMETHOD(Compact)() = 0;
+    STDMETHOD(Compact)() { return DDERR_UNSUPPORTED; }
     STDMETHOD(CreateClipper)(DWORD flags, IDirectDrawClipper** clipper, IUnknown* outer) = 0;
-    STDMETHOD(CreatePalette)(DWORD flags, void* colors, IDirectDrawPalette** palette, IUnknown* outer) = 0;
+    STDMETHOD(CreatePalette)(DWORD flags, void* colors, IDirectDrawPalette** palette, IUnknown* outer) {
+        return DDERR_UNSUPPORTED;
+    }
     STDMETHOD(CreateSurface)(Description* description, Surface** surface, IUnknown* outer) = 0;
-    STDMETHOD(DuplicateSurface)(Surface* original, Surface** copy) = 0;
-    STDMETHOD(EnumDisplayModes)(DWORD flags, Description* filter, void* context, EnumModesCallback callback) = 0;
-    STDMETHOD(EnumSurfaces)(DWORD flags, Description* filter, void* context, EnumSurfacesCallback callback) = 0;
-    STDMETHOD(FlipToGDISurface)() = 0;
-    STDMETHOD(GetCaps)(DDCAPS* hardware, DDCAPS* emulation) = 0;
+    STDMETHOD(DuplicateSurface)(Surface* original, Surface** copy) { return DDERR_UNSUPPORTED; }
+    STDMETHOD(EnumDisplayModes)(DWORD flags, Description* filter, void* context, EnumModesCallback callback) {
+        return DDERR_UNSUPPORTED;
+    }
+    STDMETHOD(EnumSurfaces)(DWORD flags, Description* filter, void* context, EnumSurfacesCallback callback) {
+        return DDERR_UNSUPPORTED;
+    }
+    STDMETHOD(FlipToGDISurface)() { return DDERR_UNSUPPORTED; }
+    STDMETHOD(GetCaps)(DDCAPS* hardware, DDCAPS* emulation) { return DDERR_UNSUPPORTED; }
     STDMETHOD(GetDisplayMode)(Description* mode) = 0;
-    STDMETHOD(GetFourCCCodes)(LPDWORD count, LPDWORD codes) = 0;
-    STDMETHOD(GetGDISurface)(Surface** surface) = 0;
-    STDMETHOD(GetMonitorFrequency)(LPDWORD frequency) = 0;
-    STDMETHOD(GetScanLine)(LPDWORD line) = 0;
-    STDMETHOD(GetVerticalBlankStatus)(BOOL* inBlank) = 0;
-    STDMETHOD(Initialize)(GUID* id) = 0;
-    STDMETHOD(RestoreDisplayMode)() = 0;
+    STDMETHOD(GetFourCCCodes)(LPDWORD count, LPDWORD codes) { return DDERR_UNSUPPORTED; }
+    STDMETHOD(GetGDISurface)(Surface** surface) { return DDERR_UNSUPPORTED; }
+    STDMETHOD(GetMonitorFrequency)(LPDWORD frequency) { return DDERR_UNSUPPORTED; }
+    STDMETHOD(GetScanLine)(LPDWORD line) { return DDERR_UNSUPPORTED; }
+    STDMETHOD(GetVerticalBlankStatus)(BOOL* inBlank) { return DDERR_UNSUPPORTED; }
+    STDMETHOD(Initialize)(GUID* id) { return DDERR_UNSUPPORTED; }
+    STDMETHOD(RestoreDisplayMode)() { return DDERR_UNSUPPORTED; }
     STDMETHOD(SetCooperativeLevel)(HWND window, DWORD flags) = 0;
 };
 
 struct IDirectDraw : IDirectDrawMethods<IDirectDrawSurface, DDSURFACEDESC, DDSCAPS> {
-    STDMETHOD(SetDisplayMode)(DWORD width, DWORD height, DWORD bits) = 0;
-    STDMETHOD(WaitForVerticalBlank)(DWORD flags, HANDLE event) = 0;
+    STDMETHOD(SetDisplayMode)(DWORD width, DWORD height, DWORD bits) { return DDERR_UNSUPPORTED; }
+    STDMETHOD(WaitForVerticalBlank)(DWORD flags, HANDLE event) { return DDERR_UNSUPPORTED; }
 };
 
 struct IDirectDraw7 : IDirectDrawMethods<IDirectDrawSurface7, DDSURFACEDESC2, DDSCAPS2> {
-    STDMETHOD(SetDisplayMode)(DWORD width, DWORD height, DWORD bits, DWORD refreshRate, DWORD flags) = 0;
-    STDMETHOD(WaitForVerticalBlank)(DWORD flags, HANDLE event) = 0;
+    STDMETHOD(SetDisplayMode)(DWORD width, DWORD height, DWORD bits, DWORD refreshRate, DWORD flags) {
+        return DDERR_UNSUPPORTED;
+    }
+    STDMETHOD(WaitForVerticalBlank)(DWORD flags, HANDLE event) { return DDERR_UNSUPPORTED; }
     STDMETHOD(GetAvailableVidMem)(LPDDSCAPS2 caps, LPDWORD total, LPDWORD free) = 0;
-    STDMETHOD(GetSurfaceFromDC)(HDC dc, IDirectDrawSurface7** surface) = 0;
-    STDMETHOD(RestoreAllSurfaces)() = 0;
+    STDMETHOD(GetSurfaceFromDC)(HDC dc, IDirectDrawSurface7** surface) { return DDERR_UNSUPPORTED; }
+    STDMETHOD(RestoreAllSurfaces)() { return DDERR_UNSUPPORTED; }
     STDMETHOD(TestCooperativeLevel)() = 0;
-    STDMETHOD(GetDeviceIdentifier)(DDDEVICEIDENTIFIER2* identifier, DWORD flags) = 0;
-    STDMETHOD(StartModeTest)(SIZE* modes, DWORD count, DWORD flags) = 0;
-    STDMETHOD(EvaluateMode)(DWORD flags, LPDWORD secondsLeft) = 0;
+    STDMETHOD(GetDeviceIdentifier)(DDDEVICEIDENTIFIER2* identifier, DWORD flags) { return DDERR_UNSUPPORTED; }
+    STDMETHOD(StartModeTest)(SIZE* modes, DWORD count, DWORD flags) { return DDERR_UNSUPPORTED; }
+    STDMETHOD(EvaluateMode)(DWORD flags, LPDWORD secondsLeft) { return DDERR_UNSUPPORTED; }
 };
 
 typedef IDirectDraw* LPDIRECTDRAW;

@@ -157,13 +157,14 @@ uint32_t Register(uint32_t address);
 void SetEngineDrawing(bool on);
 
 struct SurfaceInfo {
+    // A BackBuffer is any colour surface that the engine may draw on.
     enum Kind { Primary, BackBuffer, OffScreen, Depth, Texture } kind;
-    uint32_t offset;  // in video memory
-    int width, height, pitch, bytesPerPixel;
+    uint32_t offset;                          // in video memory; the chip address of one in AGP memory
+    int width, height, pitch, bytesPerPixel;  // compressed textures: bytes and rows of blocks
     DWORD caps;
     bool lost;
 };
-std::vector<SurfaceInfo> Surfaces();
+std::vector<SurfaceInfo> Surfaces();  // the newest last; none in system memory
 // One pixel of a surface as it is stored.
 uint32_t SurfacePixel(const SurfaceInfo& surface, int x, int y);
 // The newest live surface of a kind; fails the test when there is none.

@@ -144,6 +144,7 @@ void* Sim::DriverExport(const char* name) {
 
 void Sim::RunThread(const std::function<void()>& body, bool notify, bool releaseContext) {
     std::thread([&] {
+        Os::PrepareThread();
         if (notify) {
             NoticeThread(true, releaseContext);
         }

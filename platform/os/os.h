@@ -34,6 +34,8 @@ void Wait();
 extern void (*WaitHook)();
 void AdvanceClock(DWORD milliseconds);
 
+// Sets up the calling thread's environment block, for threads that CreateThread did not start.
+void PrepareThread();
 // Tells the OpenGL loader of a thread's start and end.
 extern void (*ThreadNotice)(bool starts, bool releaseContext);
 

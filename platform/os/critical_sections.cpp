@@ -1,0 +1,141 @@
+// Critical sections: recursive locks of one process that watch the order in which threads take them.
+#include <algorithm>
+#include <set>
+#include <utility>
+
+#include "os/kernel.h"
+
+// A section keeps in LockCount 0 when free, 1 when held and 2 when threads wait for it; in DebugInfo its serial number.
+
+namespace Os {
+
+namespace {
+
+struct HeldSections {
+    uintptr_t serials[32];
+    size_t count;
+};
+thread_local HeldSections Held;
+
+struct Orders {
+    std::mutex mutex;
+    std::set<std::pair<uintptr_t, uintptr_t>> taken;  // the second while the first was held
+};
+
+Orders& TheOrders() {
+    static Orders& orders = *new Orders;
+    return orders;
+}
+
+uintptr_t SerialOf(const CRITICAL_SECTION* section) {
+    return reinterpret_cast<uintptr_t>(section->DebugInfo);
+}
+
+HANDLE ThisOwner() {
+    return reinterpret_cast<HANDLE>(static_cast<uintptr_t>(GetCurrentThreadId()));
+}
+
+bool TakeAgain(CRITICAL_SECTION* section) {
+    if (!SerialOf(section)) {
+        ReportFault("a critical section that is not initialised is entered");
+    }
+    if (std::atomic_ref(section->OwningThread).load(std::memory_order_relaxed) != ThisOwner()) {
+        return false;
+    }
+    ++section->RecursionCount;
+    return true;
+}
+
+void SetOwner(CRITICAL_SECTION* section) {
+    std::atomic_ref(section->OwningThread).store(ThisOwner(), std::memory_order_relaxed);
+    section->RecursionCount = 1;
+    if (Held.count < std::size(Held.serials)) {
+        Held.serials[Held.count++] = SerialOf(section);
+    }
+}
+
+// Two threads that take two sections in opposite orders can stop each other for good.
+void CheckOrder(uintptr_t serial) {
+    Orders& orders = TheOrders();
+    bool isWrong = false;
+    {
+        std::lock_guard guard(orders.mutex);
+        for (size_t i = 0; i < Held.count; ++i) {
+            orders.taken.insert({Held.serials[i], serial});
+            isWrong |= orders.taken.contains({serial, Held.serials[i]});
+        }
+    }
+    if (isWrong) {
+        ReportFault("two critical sections are entered in both orders");
+    }
+}
+
+}  // namespace
+
+}  // namespace Os
+
+using namespace Os;
+
+void WINAPI InitializeCriticalSection(LPCRITICAL_SECTION section) {
+    static std::atomic<uintptr_t> lastSerial;
+    *section = {};
+    section->DebugInfo = reinterpret_cast<void*>(++lastSerial);
+    ++Counts.criticalSections;
+}
+
+void WINAPI EnterCriticalSection(LPCRITICAL_SECTION section) {
+    if (TakeAgain(section)) {
+        return;
+    }
+    if (Held.count) {
+        CheckOrder(SerialOf(section));
+    }
+    const std::atomic_ref word(section->LockCount);
+    LONG free = 0;
+    if (!word.compare_exchange_strong(free, 1)) {
+        while (word.exchange(2)) {
+            WaitForChange(&section->LockCount, 2, 1000);
+        }
+    }
+    SetOwner(section);
+}
+
+BOOL WINAPI TryEnterCriticalSection(LPCRITICAL_SECTION section) {
+    if (TakeAgain(section)) {
+        return TRUE;
+    }
+    LONG free = 0;
+    if (!std::atomic_ref(section->LockCount).compare_exchange_strong(free, 1)) {
+        return FALSE;
+    }
+    SetOwner(section);
+    return TRUE;
+}
+
+void WINAPI LeaveCriticalSection(LPCRITICAL_SECTION section) {
+    if (section->OwningThread != ThisOwner()) {
+        ReportFault("a critical section is left by a thread that does not hold it");
+        return;
+    }
+    if (--section->RecursionCount) {
+        return;
+    }
+    uintptr_t* end = Held.serials + Held.count;
+    Held.count = static_cast<size_t>(std::remove(Held.serials, end, SerialOf(section)) - Held.serials);
+    std::atomic_ref(section->OwningThread).store(nullptr, std::memory_order_relaxed);
+    if (std::atomic_ref(section->LockCount).exchange(0) == 2) {
+        WakeAll(&section->LockCount);
+    }
+}
+
+void WINAPI DeleteCriticalSection(LPCRITICAL_SECTION section) {
+    if (!SerialOf(section)) {
+        ReportFault("a critical section that is not initialised is deleted");
+        return;
+    }
+    if (section->LockCount) {
+        ReportFault("a critical section is deleted while a thread holds it");
+    }
+    *section = {};
+    --Counts.criticalSections;
+}

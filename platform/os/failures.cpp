@@ -1,0 +1,161 @@
+// Calls that fail on request, counts of what is open, and the faults that the strict parts report.
+#include <cstdio>
+#include <map>
+#include <utility>
+
+#include "os/os.h"
+
+namespace Os {
+
+Counters Counts;
+
+namespace {
+
+struct Function {
+    int calls = 0;
+    int skip = 0, times = 0;
+    long error = 0;
+};
+
+// Used until the last moment of the process, so none of it is ever destroyed.
+struct Records {
+    std::mutex mutex;
+    std::map<std::string, Function, std::less<>> functions;
+    bool collecting = false;
+    std::vector<std::string> faults;
+};
+
+Records& TheRecords() {
+    static Records& records = *new Records;
+    return records;
+}
+
+Function& Find(Records& records, std::string_view name) {
+    const auto found = records.functions.find(name);
+    return found != records.functions.end() ? found->second : records.functions[std::string(name)];
+}
+
+}  // namespace
+
+bool Fails(const char* name, long* error) {
+    Records& records = TheRecords();
+    std::lock_guard guard(records.mutex);
+    Function& function = Find(records, name);
+    ++function.calls;
+    if (!function.times) {
+        return false;
+    }
+    if (function.skip > 0) {
+        --function.skip;
+        return false;
+    }
+    if (function.times > 0) {
+        --function.times;
+    }
+    if (error && function.error) {
+        *error = function.error;
+    }
+    return true;
+}
+
+bool FailsWith(const char* function, DWORD usual) {
+    long error = static_cast<long>(usual);
+    if (!Fails(function, &error)) {
+        return false;
+    }
+    SetLastError(static_cast<DWORD>(error));
+    return true;
+}
+
+void ReportFault(const std::string& text) {
+    Records& records = TheRecords();
+    {
+        std::lock_guard guard(records.mutex);
+        if (records.collecting) {
+            records.faults.push_back(text);
+            return;
+        }
+    }
+    fprintf(stderr, "FAULT: %s\n", text.c_str());
+    abort();
+}
+
+}  // namespace Os
+
+using namespace Os;
+
+void Sim::Fail(std::string_view function, int skip, int times, long error) {
+    Records& records = TheRecords();
+    std::lock_guard guard(records.mutex);
+    Function& found = Find(records, function);
+    found.skip = skip;
+    found.times = times;
+    found.error = error;
+}
+
+void Sim::StopFailing(std::string_view function) {
+    Fail(function, 0, 0);
+}
+
+int Sim::CallCount(std::string_view function) {
+    Records& records = TheRecords();
+    std::lock_guard guard(records.mutex);
+    return Find(records, function).calls;
+}
+
+void Sim::CollectFaults(bool collect) {
+    Records& records = TheRecords();
+    std::lock_guard guard(records.mutex);
+    records.collecting = collect;
+}
+
+std::vector<std::string> Sim::TakeFaults() {
+    Records& records = TheRecords();
+    std::lock_guard guard(records.mutex);
+    return std::exchange(records.faults, {});
+}
+
+Sim::OpenObjects Sim::Open() {
+    return {Counts.hooks,
+            Counts.deviceContexts,
+            Counts.gdiObjects,
+            Counts.windowClasses,
+            Counts.windows,
+            Counts.registryKeys,
+            Counts.handles,
+            Counts.mappedViews,
+            Counts.globalBlocks,
+            Counts.criticalSections,
+            Counts.tlsSlots,
+            Counts.libraries,
+            Counts.directDrawObjects,
+            Counts.surfaces,
+            Counts.clippers};
+}
+
+std::string Sim::Describe(const OpenObjects& counts) {
+    const std::pair<const char*, int> rows[] = {
+        {"hooks", counts.hooks},
+        {"device contexts", counts.deviceContexts},
+        {"GDI objects", counts.gdiObjects},
+        {"window classes", counts.windowClasses},
+        {"windows", counts.windows},
+        {"registry keys", counts.registryKeys},
+        {"handles", counts.handles},
+        {"mapped views", counts.mappedViews},
+        {"global blocks", counts.globalBlocks},
+        {"critical sections", counts.criticalSections},
+        {"thread-local slots", counts.tlsSlots},
+        {"libraries", counts.libraries},
+        {"DirectDraw objects", counts.directDrawObjects},
+        {"surfaces", counts.surfaces},
+        {"clippers", counts.clippers},
+    };
+    std::string text;
+    for (const auto& [name, count] : rows) {
+        if (count) {
+            text += (text.empty() ? "" : ", ") + std::to_string(count) + " " + name;
+        }
+    }
+    return text.empty() ? "nothing" : text;
+}
