@@ -24,9 +24,11 @@ struct BufferRegion {
 static BufferRegion* Regions;
 static GLuint LastName;
 static CRITICAL_SECTION RegionLock;
+static bool RegionLockExists;
 
 void InitBufferRegions() {
     InitializeCriticalSection(&RegionLock);
+    RegionLockExists = true;
 }
 
 struct RegionGuard {
@@ -73,6 +75,18 @@ static void FreeRegionStorage(BufferRegion* region) {
     region->surface = nullptr;
     region->memory = nullptr;
     region->pixels = nullptr;
+}
+
+void FreeBufferRegions() {
+    while (BufferRegion* region = Regions) {
+        Regions = region->next;
+        FreeRegionStorage(region);
+        WglFree(region);
+    }
+    if (RegionLockExists) {
+        DeleteCriticalSection(&RegionLock);
+        RegionLockExists = false;
+    }
 }
 
 static bool CreateRegionSurface(BufferRegion* region) {

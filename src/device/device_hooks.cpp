@@ -13,10 +13,15 @@ static bool HwProcessAttach(uint32_t threadId) {
     return true;
 }
 
+static bool HwProcessDetach(uint32_t threadId) {
+    FreeBufferRegions();
+    return DetachDirectDraw(threadId);
+}
+
 const DeviceHookTable DeviceHooks = {
     .capabilities = VideoMemoryBuffers,
     .processAttach = HwProcessAttach,
-    .processDetach = DetachDirectDraw,
+    .processDetach = HwProcessDetach,
     .describePixelFormat = DescribePixelFormatHw,
     .invalidatePixelFormats = InvalidatePixelFormatTable,
     .createContext = CreateHwContext,
