@@ -66,39 +66,24 @@ bool FilterOf(uint32_t control, Filter* filter) {
     switch (control & ~0x30000u) {
         case 0xCC00:
         case 0xCC10:
-        case 0xCC20:
-            *filter = Filter::Copy;
-            return true;
+        case 0xCC20: *filter = Filter::Copy; return true;
         case 0xEE08:
-        case 0x88:
-            *filter = Filter::TwoRows;
-            return true;
+        case 0x88: *filter = Filter::TwoRows; return true;
         case 0x8EE08:
-        case 0x48:
-            *filter = Filter::FourPixels;
-            return true;
-        case 0x400008:
-            *filter = Filter::Neighbours;
-            return true;
-        case 7:
-            *filter = Filter::Blend;
-            return true;
-        default:
-            return false;
+        case 0x48: *filter = Filter::FourPixels; return true;
+        case 0x400008: *filter = Filter::Neighbours; return true;
+        case 7: *filter = Filter::Blend; return true;
+        default: return false;
     }
 }
 
 // How many source pixels the filter reads for a destination of this size.
 Size SourceSize(Filter filter, Size size) {
     switch (filter) {
-        case Filter::TwoRows:
-            return {size.width, size.height * 2};
-        case Filter::FourPixels:
-            return {size.width * 2, size.height * 2};
-        case Filter::Neighbours:
-            return {size.width + 1, size.height + 1};
-        default:
-            return size;
+        case Filter::TwoRows: return {size.width, size.height * 2};
+        case Filter::FourPixels: return {size.width * 2, size.height * 2};
+        case Filter::Neighbours: return {size.width + 1, size.height + 1};
+        default: return size;
     }
 }
 
@@ -114,17 +99,14 @@ template <class T> void Run(Filter filter, Pixels source, Pixels destination, Si
             };
             T pixel;
             switch (filter) {
-                case Filter::TwoRows:
-                    pixel = Average<T, 2>({at(in, 1), at(below, 1)});
-                    break;
+                case Filter::TwoRows: pixel = Average<T, 2>({at(in, 1), at(below, 1)}); break;
                 case Filter::FourPixels:
                     pixel = Average<T, 4>({at(in, 2), at(in, 2, 1), at(below, 2), at(below, 2, 1)});
                     break;
                 case Filter::Neighbours:
                     pixel = Average<T, 4>({at(in, 1), at(in, 1, 1), at(below, 1), at(below, 1, 1)});
                     break;
-                default:
-                    pixel = Average<T, 2>({at(in, 1), Load<T>(out)});
+                default: pixel = Average<T, 2>({at(in, 1), Load<T>(out)});
             }
             memcpy(out, &pixel, sizeof pixel);
         }
@@ -153,14 +135,11 @@ void Fill(const uint32_t* operands) {
     for (uint32_t y = 0; y < size.height; ++y) {
         uint8_t* row = pixels.first + y * pixels.pitch;
         switch (bytesPerPixel) {
-            case 4:
-                std::fill_n(reinterpret_cast<uint32_t*>(row), size.width, operands[4]);
-                break;
+            case 4: std::fill_n(reinterpret_cast<uint32_t*>(row), size.width, operands[4]); break;
             case 2:
                 std::fill_n(reinterpret_cast<uint16_t*>(row), size.width, static_cast<uint16_t>(operands[4]));
                 break;
-            default:
-                memset(row, static_cast<int>(operands[4] & 0xFF), size.width);
+            default: memset(row, static_cast<int>(operands[4] & 0xFF), size.width);
         }
     }
 }
@@ -169,14 +148,10 @@ void Fill(const uint32_t* operands) {
 
 uint32_t BlitOperandCount(uint32_t operation) {
     switch (operation) {
-        case BlitCopy:
-            return 8;
-        case BlitBlend:
-            return 9;
-        case BlitFill:
-            return 6;
-        default:
-            return 0;
+        case BlitCopy: return 8;
+        case BlitBlend: return 9;
+        case BlitFill: return 6;
+        default: return 0;
     }
 }
 
@@ -238,14 +213,9 @@ void Blit(uint32_t operation, const uint32_t* operands, const uint32_t* texels, 
         return;
     }
     switch (bytesPerPixel) {
-        case 4:
-            Run<uint32_t>(filter, source, destination, size);
-            break;
-        case 2:
-            Run<uint16_t>(filter, source, destination, size);
-            break;
-        default:
-            Run<uint8_t>(filter, source, destination, size);
+        case 4: Run<uint32_t>(filter, source, destination, size); break;
+        case 2: Run<uint16_t>(filter, source, destination, size); break;
+        default: Run<uint8_t>(filter, source, destination, size);
     }
 }
 

@@ -57,12 +57,8 @@ void WriteRegister(uint32_t address, uint32_t value) {
                 DrawBuffer();
             }
             break;
-        case REG_BUFCTL:
-            machine.depthClearGiven = false;
-            break;
-        case REG_DEPTH_CLEAR:
-            machine.depthClearGiven = true;
-            break;
+        case REG_BUFCTL: machine.depthClearGiven = false; break;
+        case REG_DEPTH_CLEAR: machine.depthClearGiven = true; break;
         case REG_SYNC:
             if (value == FastDepthClear && machine.depthClearGiven) {
                 ClearDepthSurface(RegisterWord(REG_DEPTH_CLEAR));

@@ -111,9 +111,7 @@ int RunCommand(const uint32_t* request, uint32_t* reply, bool wide) {
     const uint32_t* in = request + (wide ? 6 : 4);
     uint32_t* out = reply + (wide ? 6 : 4);
     switch (request[0]) {
-        case CMD_WAIT_ENGINE_IDLE:
-            Finish();
-            break;
+        case CMD_WAIT_ENGINE_IDLE: Finish(); break;
         case CMD_DISPATCH:
         case CMD_DISPATCH_FRONT:
         case CMD_DISPATCH_SYSTEM:
@@ -126,18 +124,10 @@ int RunCommand(const uint32_t* request, uint32_t* reply, bool wide) {
             out[0] = machine.chipIndex;
             out[1] = machine.queueFlags;
             break;
-        case CMD_DELAPMESSAGE:
-            RemoveBufferUses(in[0]);
-            break;
-        case CMD_GET_AGP_PHY:
-            out[wide ? 2 : 1] = AgpChipAddressOf(in[0]);
-            break;
-        case CMD_GET_VM_BASE:
-            out[0] = PrimaryOffset();
-            break;
-        case CMD_WRITE_SHARE_DATA:
-            memcpy(machine.shareWords, request + 7, sizeof machine.shareWords);
-            break;
+        case CMD_DELAPMESSAGE: RemoveBufferUses(in[0]); break;
+        case CMD_GET_AGP_PHY: out[wide ? 2 : 1] = AgpChipAddressOf(in[0]); break;
+        case CMD_GET_VM_BASE: out[0] = PrimaryOffset(); break;
+        case CMD_WRITE_SHARE_DATA: memcpy(machine.shareWords, request + 7, sizeof machine.shareWords); break;
         case CMD_GET_AGP_BUFFER: {
             const uint32_t chipAddress = VideoMemory::AllocateAgp(in[0]);
             if (chipAddress) {
@@ -147,9 +137,7 @@ int RunCommand(const uint32_t* request, uint32_t* reply, bool wide) {
             out[wide ? 4 : 2] = chipAddress ? BufferMapValue + chipAddress : 0;
             break;
         }
-        case CMD_GET_ENG_IO:
-            out[wide ? 2 : 1] = WindowMapValue;
-            break;
+        case CMD_GET_ENG_IO: out[wide ? 2 : 1] = WindowMapValue; break;
         default:  // notices
             break;
     }

@@ -18,35 +18,16 @@ uint32_t Pitch(uint32_t word) {
 
 bool DecodeColorFormat(uint32_t code, PixelFormat* format) {
     switch (code & ~0x40u) {
-        case 0x34:
-            *format = {4, {{0, 8}, {8, 8}, {16, 8}, {24, 0}}};
-            break;
-        case 0x30:
-            *format = {4, {{0, 8}, {8, 8}, {16, 8}, {28, 1}}};
-            break;
-        case 0x31:
-            *format = {4, {{0, 8}, {8, 8}, {16, 8}, {30, 2}}};
-            break;
-        case 0x32:
-            *format = {4, {{0, 8}, {8, 8}, {16, 8}, {28, 4}}};
-            break;
-        case 0x33:
-            *format = {4, {{0, 8}, {8, 8}, {16, 8}, {24, 8}}};
-            break;
-        case 0x10:
-            *format = {2, {{0, 5}, {5, 5}, {10, 5}, {15, 0}}};
-            break;
-        case 0x11:
-            *format = {2, {{0, 5}, {5, 6}, {11, 5}, {16, 0}}};
-            break;
-        case 0x12:
-            *format = {2, {{0, 5}, {5, 5}, {10, 5}, {15, 1}}};
-            break;
-        case 0x13:
-            *format = {2, {{0, 4}, {4, 4}, {8, 4}, {12, 4}}};
-            break;
-        default:
-            return false;
+        case 0x34: *format = {4, {{0, 8}, {8, 8}, {16, 8}, {24, 0}}}; break;
+        case 0x30: *format = {4, {{0, 8}, {8, 8}, {16, 8}, {28, 1}}}; break;
+        case 0x31: *format = {4, {{0, 8}, {8, 8}, {16, 8}, {30, 2}}}; break;
+        case 0x32: *format = {4, {{0, 8}, {8, 8}, {16, 8}, {28, 4}}}; break;
+        case 0x33: *format = {4, {{0, 8}, {8, 8}, {16, 8}, {24, 8}}}; break;
+        case 0x10: *format = {2, {{0, 5}, {5, 5}, {10, 5}, {15, 0}}}; break;
+        case 0x11: *format = {2, {{0, 5}, {5, 6}, {11, 5}, {16, 0}}}; break;
+        case 0x12: *format = {2, {{0, 5}, {5, 5}, {10, 5}, {15, 1}}}; break;
+        case 0x13: *format = {2, {{0, 4}, {4, 4}, {8, 4}, {12, 4}}}; break;
+        default: return false;
     }
     if (code & 0x40) {
         std::swap(format->channels[0], format->channels[2]);
@@ -133,20 +114,11 @@ void DecodeColors(DrawState& state, uint32_t enable0) {
     state.fog = FogKind::Off;
     if (Bit(enable0, 3)) {
         switch (Bits(fog, 24, 3)) {
-            case 4:
-                state.fog = FogKind::Vertex;
-                break;
-            case 5:
-                state.fog = FogKind::Linear;
-                break;
-            case 6:
-                state.fog = FogKind::Exponential;
-                break;
-            case 7:
-                state.fog = FogKind::SquaredExponential;
-                break;
-            default:
-                Fault("unknown fog form in " + Hex(fog));
+            case 4: state.fog = FogKind::Vertex; break;
+            case 5: state.fog = FogKind::Linear; break;
+            case 6: state.fog = FogKind::Exponential; break;
+            case 7: state.fog = FogKind::SquaredExponential; break;
+            default: Fault("unknown fog form in " + Hex(fog));
         }
     }
     state.fogColor = fog & 0xFFFFFF;
@@ -221,11 +193,14 @@ DrawState DecodeDrawState(int chipFamily) {
     DecodeTests(state, chipFamily, enable0, enable1);
     DecodeColors(state, enable0);
     DecodePrimitives(state, enable0);
+    state.textureUnits = Bit(enable0, 10) ? static_cast<int>(Bits(enable0, 12, 3)) : 0;
+    state.combinesTextures = state.textureUnits && Bit(enable1, 17);
     if (chipFamily == 2048) {
         state.secondaryColor = Bit(enable0, 4);
         DecodePrimitives2048(state, enable1);
     } else {
-        state.secondaryColor = Bit(enable1, 18);
+        // The stages name the secondary colour themselves.
+        state.secondaryColor = Bit(enable1, 18) && !state.combinesTextures;
     }
     return state;
 }

@@ -74,7 +74,9 @@ struct DrawState {
     StencilAction stencilFail, stencilDepthFail, stencilPass;
 
     // Colours
-    bool secondaryColor;
+    int textureUnits;  // in use
+    bool combinesTextures;
+    bool secondaryColor;  // added to the colour
     FogKind fog;
     uint32_t fogColor;  // 0xRRGGBB
     float fogEnd, fogScale, fogDensity;

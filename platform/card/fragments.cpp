@@ -51,22 +51,14 @@ bool NeedsDepth(const DrawState& state) {
 // Calls `body` with the comparison as a function, so that its loop has no choice in it.
 template <class Body> auto WithCompare(Compare function, const Body& body) {
     switch (function) {
-        case Compare::Never:
-            return body([](uint32_t, uint32_t) { return false; });
-        case Compare::Less:
-            return body([](uint32_t a, uint32_t b) { return a < b; });
-        case Compare::Equal:
-            return body([](uint32_t a, uint32_t b) { return a == b; });
-        case Compare::LessEqual:
-            return body([](uint32_t a, uint32_t b) { return a <= b; });
-        case Compare::Greater:
-            return body([](uint32_t a, uint32_t b) { return a > b; });
-        case Compare::NotEqual:
-            return body([](uint32_t a, uint32_t b) { return a != b; });
-        case Compare::GreaterEqual:
-            return body([](uint32_t a, uint32_t b) { return a >= b; });
-        default:
-            return body([](uint32_t, uint32_t) { return true; });
+        case Compare::Never: return body([](uint32_t, uint32_t) { return false; });
+        case Compare::Less: return body([](uint32_t a, uint32_t b) { return a < b; });
+        case Compare::Equal: return body([](uint32_t a, uint32_t b) { return a == b; });
+        case Compare::LessEqual: return body([](uint32_t a, uint32_t b) { return a <= b; });
+        case Compare::Greater: return body([](uint32_t a, uint32_t b) { return a > b; });
+        case Compare::NotEqual: return body([](uint32_t a, uint32_t b) { return a != b; });
+        case Compare::GreaterEqual: return body([](uint32_t a, uint32_t b) { return a >= b; });
+        default: return body([](uint32_t, uint32_t) { return true; });
     }
 }
 
@@ -88,16 +80,12 @@ void EncodeDepth(DepthFormat format, const Run& run, uint32_t* out) {
         }
     };
     switch (format) {
-        case DepthFormat::Integer16:
-            return encode([](float depth) { return static_cast<uint32_t>(depth * 65535.0f); });
+        case DepthFormat::Integer16: return encode([](float depth) { return static_cast<uint32_t>(depth * 65535.0f); });
         case DepthFormat::Integer32:
             return encode([](float depth) { return static_cast<uint32_t>(double{depth} * 4294967295.0); });
-        case DepthFormat::Float7_19:
-            return encode(EncodeFloat<7, 19>);
-        case DepthFormat::Float7_17Stencil:
-            return encode(EncodeFloat<7, 17>);
-        case DepthFormat::Float5_19Stencil:
-            return encode(EncodeFloat<5, 19>);
+        case DepthFormat::Float7_19: return encode(EncodeFloat<7, 19>);
+        case DepthFormat::Float7_17Stencil: return encode(EncodeFloat<7, 17>);
+        case DepthFormat::Float5_19Stencil: return encode(EncodeFloat<5, 19>);
     }
 }
 
@@ -107,22 +95,14 @@ bool HasStencil(DepthFormat format) {
 
 uint8_t Apply(StencilAction action, uint8_t value, uint8_t reference) {
     switch (action) {
-        case StencilAction::Zero:
-            return 0;
-        case StencilAction::Replace:
-            return reference;
-        case StencilAction::Increment:
-            return value == 0xFF ? value : static_cast<uint8_t>(value + 1);
-        case StencilAction::Decrement:
-            return value ? static_cast<uint8_t>(value - 1) : value;
-        case StencilAction::Invert:
-            return static_cast<uint8_t>(~value);
-        case StencilAction::IncrementWrap:
-            return static_cast<uint8_t>(value + 1);
-        case StencilAction::DecrementWrap:
-            return static_cast<uint8_t>(value - 1);
-        default:
-            return value;
+        case StencilAction::Zero: return 0;
+        case StencilAction::Replace: return reference;
+        case StencilAction::Increment: return value == 0xFF ? value : static_cast<uint8_t>(value + 1);
+        case StencilAction::Decrement: return value ? static_cast<uint8_t>(value - 1) : value;
+        case StencilAction::Invert: return static_cast<uint8_t>(~value);
+        case StencilAction::IncrementWrap: return static_cast<uint8_t>(value + 1);
+        case StencilAction::DecrementWrap: return static_cast<uint8_t>(value - 1);
+        default: return value;
     }
 }
 
@@ -202,17 +182,12 @@ uint32_t FogFactor(const DrawState& state, const Run& run, int i) {
     float factor = 0;
     const float distance = run.distance[i];
     switch (state.fog) {
-        case FogKind::Linear:
-            factor = (state.fogEnd - distance) * state.fogScale;
-            break;
-        case FogKind::Exponential:
-            factor = std::exp(-state.fogDensity * distance);
-            break;
+        case FogKind::Linear: factor = (state.fogEnd - distance) * state.fogScale; break;
+        case FogKind::Exponential: factor = std::exp(-state.fogDensity * distance); break;
         case FogKind::SquaredExponential:
             factor = std::exp(-state.fogDensity * state.fogDensity * distance * distance);
             break;
-        default:
-            return run.secondary[i][3];
+        default: return run.secondary[i][3];
     }
     return static_cast<uint32_t>((factor > 0 ? std::min(factor, 1.0f) : 0) * 255 + 0.5f);
 }
@@ -224,6 +199,16 @@ void AddFog(const DrawState& state, Run& run) {
             const uint32_t fog = state.fogColor >> 8 * c & 0xFF;
             run.color[i][c] = DivideBy255(run.color[i][c] * factor + fog * (255 - factor));
         }
+    }
+}
+
+// A masking unit drops the fragments where its image is transparent, and thins out the others.
+void ApplyMask(Run& run, const Color* texels) {
+    for (int i = 0; i < run.count; ++i) {
+        const uint8_t alpha = texels[i][3];
+        run.color[i][3] = DivideBy255(uint32_t{run.color[i][3]} * alpha);
+        run.live[0][i] = run.live[0][i] && alpha;
+        run.live[1][i] = run.live[1][i] && alpha;
     }
 }
 
@@ -304,35 +289,27 @@ void FillFactors(BlendFactor factor, uint32_t constant, const Color* source, con
     };
     const auto constantAt = [constant](int c) { return constant >> 8 * c & 0xFF; };
     switch (factor) {
-        case BlendFactor::Zero:
-            return fill([](const Color&, const Color&, int) { return 0; });
-        case BlendFactor::One:
-            return fill([](const Color&, const Color&, int) { return 255; });
-        case BlendFactor::SourceColor:
-            return fill([](const Color& s, const Color&, int c) { return s[c]; });
+        case BlendFactor::Zero: return fill([](const Color&, const Color&, int) { return 0; });
+        case BlendFactor::One: return fill([](const Color&, const Color&, int) { return 255; });
+        case BlendFactor::SourceColor: return fill([](const Color& s, const Color&, int c) { return s[c]; });
         case BlendFactor::OneMinusSourceColor:
             return fill([](const Color& s, const Color&, int c) { return 255 - s[c]; });
-        case BlendFactor::SourceAlpha:
-            return fill([](const Color& s, const Color&, int) { return s[3]; });
+        case BlendFactor::SourceAlpha: return fill([](const Color& s, const Color&, int) { return s[3]; });
         case BlendFactor::OneMinusSourceAlpha:
             return fill([](const Color& s, const Color&, int) { return 255 - s[3]; });
-        case BlendFactor::DestinationAlpha:
-            return fill([](const Color&, const Color& d, int) { return d[3]; });
+        case BlendFactor::DestinationAlpha: return fill([](const Color&, const Color& d, int) { return d[3]; });
         case BlendFactor::OneMinusDestinationAlpha:
             return fill([](const Color&, const Color& d, int) { return 255 - d[3]; });
-        case BlendFactor::DestinationColor:
-            return fill([](const Color&, const Color& d, int c) { return d[c]; });
+        case BlendFactor::DestinationColor: return fill([](const Color&, const Color& d, int c) { return d[c]; });
         case BlendFactor::OneMinusDestinationColor:
             return fill([](const Color&, const Color& d, int c) { return 255 - d[c]; });
         case BlendFactor::SourceAlphaSaturate:
             return fill(
                 [](const Color& s, const Color& d, int c) { return c == 3 ? 255 : std::min(+s[3], 255 - d[3]); });
-        case BlendFactor::ConstantColor:
-            return fill([&](const Color&, const Color&, int c) { return constantAt(c); });
+        case BlendFactor::ConstantColor: return fill([&](const Color&, const Color&, int c) { return constantAt(c); });
         case BlendFactor::OneMinusConstantColor:
             return fill([&](const Color&, const Color&, int c) { return 255 - constantAt(c); });
-        case BlendFactor::ConstantAlpha:
-            return fill([&](const Color&, const Color&, int) { return constantAt(3); });
+        case BlendFactor::ConstantAlpha: return fill([&](const Color&, const Color&, int) { return constantAt(3); });
         case BlendFactor::OneMinusConstantAlpha:
             return fill([&](const Color&, const Color&, int) { return 255 - constantAt(3); });
     }
@@ -394,9 +371,10 @@ template <class T> void WriteColors(const DrawState& state, const Run& run, uint
     }
 }
 
-// Depth and stencil come after the alpha test where there is one.
-bool TestsLate(const DrawState& state) {
-    return state.alphaTest;
+// Depth and stencil come after all that may drop a fragment for its colour.
+bool TestsLate(const Drawing& drawing) {
+    return drawing.state.alphaTest || std::any_of(drawing.units, drawing.units + drawing.unitCount,
+                                                  [](const TextureUnit& unit) { return unit.masks; });
 }
 
 }  // namespace
@@ -413,6 +391,20 @@ bool PrepareDrawing(const DrawState& state, Drawing* drawing) {
             return false;
         }
     }
+    drawing->unitCount = state.textureUnits;
+    if (state.textureUnits > TextureUnits) {
+        Fault(std::to_string(state.textureUnits) + " texture units");
+        return false;
+    }
+    for (int i = 0; i < state.textureUnits; ++i) {
+        if (!DecodeTextureUnit(ChipFamily(), i, &drawing->units[i])) {
+            return false;
+        }
+    }
+    drawing->combines = state.combinesTextures;
+    if (drawing->combines) {
+        drawing->combiner = DecodeCombiner(ChipFamily());
+    }
     return true;
 }
 
@@ -420,22 +412,30 @@ bool TestEarly(Drawing& drawing, Run& run) {
     for (int i = 0; i < drawing.outputCount; ++i) {
         memset(run.live[i], 1, static_cast<size_t>(run.count));
     }
-    return !NeedsDepth(drawing.state) || TestsLate(drawing.state) || TestDepth(drawing, run);
+    return !NeedsDepth(drawing.state) || TestsLate(drawing) || TestDepth(drawing, run);
 }
 
 void FinishRun(Drawing& drawing, Run& run) {
     const DrawState& state = drawing.state;
+    if (drawing.combines) {
+        Combine(drawing.combiner, run);
+    }
     if (state.secondaryColor) {
         AddSecondary(run);
     }
     if (state.fog != FogKind::Off) {
         AddFog(state, run);
     }
+    for (int i = 0; i < drawing.unitCount; ++i) {
+        if (drawing.units[i].masks) {
+            ApplyMask(run, run.texels[i]);
+        }
+    }
     if (state.alphaTest) {
         TestAlpha(drawing, run);
-        if (NeedsDepth(state) && !TestDepth(drawing, run)) {
-            return;
-        }
+    }
+    if (TestsLate(drawing) && NeedsDepth(state) && !TestDepth(drawing, run)) {
+        return;
     }
     if (!state.colorMask) {
         return;
@@ -453,9 +453,11 @@ void FinishRun(Drawing& drawing, Run& run) {
     }
 }
 
-bool WritesPlainly(const DrawState& state) {
-    return !NeedsDepth(state) && !state.alphaTest && state.fog <= FogKind::Vertex && !state.blend &&
-           state.logicOp == LogicCopy && state.colorMask == ~0u && (!state.dither || HasWholeBytes(state.colorFormat));
+bool WritesPlainly(const Drawing& drawing) {
+    const DrawState& state = drawing.state;
+    return !drawing.unitCount && !NeedsDepth(state) && !state.alphaTest && state.fog <= FogKind::Vertex &&
+           !state.blend && state.logicOp == LogicCopy && state.colorMask == ~0u &&
+           (!state.dither || HasWholeBytes(state.colorFormat));
 }
 
 void RepeatFirst(Drawing& drawing, const Run& run) {

@@ -3,7 +3,10 @@
 
 #include <cstdint>
 
+#include "card/combiner.h"
 #include "card/draw_state.h"
+#include "card/run.h"
+#include "card/texture.h"
 
 namespace Card {
 
@@ -23,24 +26,14 @@ struct Drawing {
     DrawState state;
     Output outputs[2];
     int outputCount;
+    int unitCount;
+    TextureUnit units[TextureUnits];
+    bool combines;
+    Combiner combiner;
 };
 
 // Finds the surfaces behind a state; false, with the fault reported, when one is not there.
 bool PrepareDrawing(const DrawState& state, Drawing* drawing);
-
-constexpr int RunLimit = 128;
-
-// Colours stand as bytes in the order blue, green, red, alpha: the order of a colour word in memory.
-using Color = uint8_t[4];
-
-struct Run {
-    int x, y, count;
-    float depth[RunLimit];     // 0 to 1
-    float distance[RunLimit];  // from the eye, for fog of each pixel
-    Color color[RunLimit];
-    Color secondary[RunLimit];  // with the fog factor in place of alpha
-    uint8_t live[2][RunLimit];  // for each output; set by TestEarly
-};
 
 // Does the depth and stencil tests unless a colour decides before them. False when no pixel is left; otherwise the
 // caller fills in the colours and calls FinishRun.
@@ -48,7 +41,7 @@ bool TestEarly(Drawing& drawing, Run& run);
 void FinishRun(Drawing& drawing, Run& run);
 
 // True when pixels of one colour all come out alike, whatever the surface holds.
-bool WritesPlainly(const DrawState& state);
+bool WritesPlainly(const Drawing& drawing);
 // Repeats the first pixel of a run over the others.
 void RepeatFirst(Drawing& drawing, const Run& run);
 

@@ -67,16 +67,12 @@ uint32_t& RegisterWord(uint32_t address) {
 
 int ChipFamily() {
     switch (State().chipIndex) {
-        case 5:
-            return 256;
-        case 6:
-            return 512;
+        case 5: return 256;
+        case 6: return 512;
         case 16:
         case 17:
-        case 19:
-            return 2048;
-        default:
-            return 1024;
+        case 19: return 2048;
+        default: return 1024;
     }
 }
 

@@ -49,8 +49,9 @@ uint8_t ToByte(float value) {
 // each pixel.
 struct Shading {
     Plane depth, inverseW;
-    Plane attributes[AttributeCount];
-    bool constant[AttributeCount];
+    Plane colors[ColorCount];
+    bool constant[ColorCount];
+    Plane coordinates[TextureUnits][4];  // divided by w; the last one is what the others are divided by for each pixel
     bool needsW, needsSecondary;
     bool plain;                         // one colour for all pixels, and nothing in the surface that changes it
     const struct Disc* disc = nullptr;  // of a round point
@@ -76,7 +77,7 @@ void FillDepth(const Shading& shading, Run& run) {
 }
 
 void FillAttribute(const Shading& shading, const Run& run, int attribute, const float* w, Color* out, int c) {
-    const Plane& plane = shading.attributes[attribute];
+    const Plane& plane = shading.colors[attribute];
     const auto start = static_cast<float>(plane.At(run.x, run.y));
     const auto step = static_cast<float>(plane.dx);
     if (shading.constant[attribute]) {
@@ -95,7 +96,37 @@ void FillAttribute(const Shading& shading, const Run& run, int attribute, const 
     }
 }
 
-void FillColors(const DrawState& state, const Shading& shading, Run& run) {
+void FillTexels(const TextureUnit& unit, const Plane* planes, const Run& run, Color* out) {
+    const bool needsLod = unit.mipmaps || unit.linearTexels != unit.linearMagnification;
+    const Plane& divisor = planes[3];
+    for (int i = 0; i < run.count; ++i) {
+        const double inverse = 1 / divisor.At(run.x + i, run.y);
+        float place[3];
+        double dx = 0, dy = 0;  // squares of the texels from a pixel to its neighbours
+        for (int axis = 0; axis < 3; ++axis) {
+            const Plane& plane = planes[axis];
+            const double value = plane.At(run.x + i, run.y) * inverse;
+            place[axis] = static_cast<float>(std::clamp(value, -1e30, 1e30));
+            if (needsLod && (axis < 2 || unit.volume || unit.cube)) {
+                const double texels = unit.size[unit.cube ? 0 : axis] * inverse;
+                const double stepX = (plane.dx - value * divisor.dx) * texels;
+                const double stepY = (plane.dy - value * divisor.dy) * texels;
+                dx += stepX * stepX;
+                dy += stepY * stepY;
+            }
+        }
+        auto lod = needsLod ? static_cast<float>(std::log2(std::clamp(std::max(dx, dy), 1e-30, 1e30)) / 2) : 0;
+        if (unit.cube) {
+            // A face goes from -1 to 1 where the longest part of the direction is 1.
+            lod -= 1 + std::log2(std::max({std::fabs(place[0]), std::fabs(place[1]), std::fabs(place[2]), 1e-30f}));
+        }
+        const uint32_t texel = SampleTexture(unit, {place[0], place[1], place[2], lod});
+        memcpy(out[i], &texel, sizeof texel);
+    }
+}
+
+void FillColors(const Drawing& drawing, const Shading& shading, Run& run) {
+    const DrawState& state = drawing.state;
     if (shading.needsW) {
         const double start = shading.inverseW.At(run.x, run.y);
         for (int i = 0; i < run.count; ++i) {
@@ -110,6 +141,9 @@ void FillColors(const DrawState& state, const Shading& shading, Run& run) {
             FillAttribute(shading, run, SecondaryBlue + c, w, run.secondary, c);
         }
     }
+    for (int i = 0; i < drawing.unitCount; ++i) {
+        FillTexels(drawing.units[i], shading.coordinates[i], run, run.texels[i]);
+    }
     for (int i = 0; shading.disc && i < run.count; ++i) {
         run.color[i][3] = static_cast<uint8_t>(run.color[i][3] * shading.disc->Cover(run.x + i, run.y) + 0.5);
     }
@@ -123,7 +157,7 @@ void DrawRow(Drawing& drawing, const Shading& shading, int y, int first, int end
         run.y = y;
         run.count = 1;
         TestEarly(drawing, run);
-        FillColors(drawing.state, shading, run);
+        FillColors(drawing, shading, run);
         FinishRun(drawing, run);
         run.count = end - first;
         RepeatFirst(drawing, run);
@@ -134,7 +168,7 @@ void DrawRow(Drawing& drawing, const Shading& shading, int y, int first, int end
         run.count = std::min(end - run.x, RunLimit);
         FillDepth(shading, run);
         if (TestEarly(drawing, run)) {
-            FillColors(drawing.state, shading, run);
+            FillColors(drawing, shading, run);
             FinishRun(drawing, run);
         }
     }
@@ -142,10 +176,11 @@ void DrawRow(Drawing& drawing, const Shading& shading, int y, int first, int end
 
 // `gradient` makes a plane of the values at the primitive's vertices.
 template <class Gradient>
-Shading MakeShading(const DrawState& state, const Vertex* const* vertices, int count, const Gradient& gradient) {
+Shading MakeShading(const Drawing& drawing, const Vertex* const* vertices, int count, const Gradient& gradient) {
+    const DrawState& state = drawing.state;
     Shading shading;
     shading.needsW = state.perspectiveColors || NeedsDistance(state);
-    shading.needsSecondary = state.secondaryColor || state.fog == FogKind::Vertex;
+    shading.needsSecondary = state.secondaryColor || state.fog == FogKind::Vertex || state.combinesTextures;
     double values[3];
     const auto plane = [&](const auto& value) {
         for (int i = 0; i < count; ++i) {
@@ -158,8 +193,8 @@ Shading MakeShading(const DrawState& state, const Vertex* const* vertices, int c
         shading.inverseW = plane([](const Vertex& vertex) { return double{vertex.inverseW}; });
     }
     const Vertex& last = *vertices[count - 1];
-    const int attributes = shading.needsSecondary ? AttributeCount : Alpha + 1;
-    shading.plain = WritesPlainly(state);
+    const int attributes = shading.needsSecondary ? int{ColorCount} : Alpha + 1;
+    shading.plain = WritesPlainly(drawing);
     for (int a = 0; a < attributes; ++a) {
         const bool flat = !state.smooth && a != FogFactor;
         bool& constant = shading.constant[a];
@@ -168,11 +203,20 @@ Shading MakeShading(const DrawState& state, const Vertex* const* vertices, int c
             constant = constant && vertices[i]->attributes[a] == last.attributes[a];
         }
         if (constant) {
-            shading.attributes[a] = {last.attributes[a], 0, 0};
+            shading.colors[a] = {last.attributes[a], 0, 0};
         } else {
             shading.plain = false;
-            shading.attributes[a] = plane([&](const Vertex& vertex) {
+            shading.colors[a] = plane([&](const Vertex& vertex) {
                 return double{vertex.attributes[a]} * (state.perspectiveColors ? vertex.inverseW : 1);
+            });
+        }
+    }
+    for (int unit = 0; unit < drawing.unitCount; ++unit) {
+        const int first = Coordinates + 4 * unit;
+        for (int c = 0; c < 4; ++c) {
+            const bool divides = c == 3 && !drawing.units[unit].projective;
+            shading.coordinates[unit][c] = plane([&](const Vertex& vertex) {
+                return double{vertex.inverseW} * (divides ? 1 : vertex.attributes[first + c]);
             });
         }
     }
@@ -245,7 +289,7 @@ void DrawTriangle(Drawing& drawing, const Vertex& a, const Vertex& b, const Vert
     }
     const double originX = points[0].x * scale, originY = points[0].y * scale;
     const Vertex* vertices[] = {&a, &b, &c};
-    const Shading shading = MakeShading(state, vertices, 3, [&](const double* values) {
+    const Shading shading = MakeShading(drawing, vertices, 3, [&](const double* values) {
         const double d1 = values[1] - values[0], d2 = values[2] - values[0];
         Plane plane;
         plane.dx = (d1 * y2 - d2 * y1) / area;
@@ -289,7 +333,7 @@ void DrawLine(Drawing& drawing, const Vertex& a, const Vertex& b) {
     }
     const Vertex* vertices[] = {&a, &b};
     const double scale = 1.0 / (1 << bits);
-    const Shading shading = MakeShading(state, vertices, 2, [&](const double* values) {
+    const Shading shading = MakeShading(drawing, vertices, 2, [&](const double* values) {
         const double step = (values[1] - values[0]) / ((end - start) * scale);
         const double atZero = values[0] - step * start * scale;
         return steep ? Plane{atZero, 0, step} : Plane{atZero, step, 0};
@@ -299,7 +343,7 @@ void DrawLine(Drawing& drawing, const Vertex& a, const Vertex& b) {
     const int behind = FirstPixel(end, steep ? to.x : to.y, direction, bits);
     const double slope = static_cast<double>(steep ? to.x - from.x : to.y - from.y) / (end - start);
     const int minorStart = steep ? from.x : from.y;
-    for (int major = first, count = 0; major != behind; major += direction, ++count) {
+    for (int major = first, count = 0; (behind - major) * direction > 0; major += direction, ++count) {
         if (state.lineStipple && !(state.stipplePattern >> (count / state.stippleFactor % 16) & 1)) {
             continue;
         }
@@ -321,7 +365,7 @@ void DrawPoint(Drawing& drawing, const Vertex& vertex, float size) {
         return;
     }
     const Vertex* vertices[] = {&vertex};
-    Shading shading = MakeShading(state, vertices, 1, [](const double* values) { return Plane{*values, 0, 0}; });
+    Shading shading = MakeShading(drawing, vertices, 1, [](const double* values) { return Plane{*values, 0, 0}; });
     size = std::min(size, Farthest);
     if (state.roundPoints) {
         DrawDisc(drawing, shading, {vertex.x, vertex.y, size / 2.0});

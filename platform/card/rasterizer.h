@@ -5,13 +5,25 @@
 
 namespace Card {
 
-// In the order of the bytes of the two colour words.
-enum Attribute { Blue, Green, Red, Alpha, SecondaryBlue, SecondaryGreen, SecondaryRed, FogFactor, AttributeCount };
+// What changes over a primitive: the bytes of the two colour words in their order, then s, t, r and q of each unit.
+enum Attribute {
+    Blue,
+    Green,
+    Red,
+    Alpha,
+    SecondaryBlue,
+    SecondaryGreen,
+    SecondaryRed,
+    FogFactor,
+    ColorCount,
+    Coordinates = ColorCount,
+    AttributeCount = Coordinates + 4 * TextureUnits,
+};
 
 struct Vertex {
     float x, y, z;
     float inverseW;
-    float attributes[AttributeCount];  // 0 to 255
+    float attributes[AttributeCount];  // colours from 0 to 255
 };
 
 inline void TakeColorWord(uint32_t word, float* attributes) {

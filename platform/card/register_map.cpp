@@ -72,12 +72,9 @@ bool RegisterExists(int chipFamily, uint32_t address) {
         return false;
     }
     switch (chipFamily) {
-        case 1024:
-            return FamiliesOfRegister[address / 4] & Family1024;
-        case 2048:
-            return FamiliesOfRegister[address / 4] & Family2048;
-        default:
-            return address >= Rows[0].first;
+        case 1024: return FamiliesOfRegister[address / 4] & Family1024;
+        case 2048: return FamiliesOfRegister[address / 4] & Family2048;
+        default: return address >= Rows[0].first;
     }
 }
 

@@ -65,6 +65,7 @@ struct WindowPath {
         vertex->inverseW = layout.Float(words, SlotInverseW, 1);
         TakeColorWord(layout.Word(words, SlotColor, ~0u), vertex->attributes);
         TakeColorWord(layout.Word(words, SlotSecondary), vertex->attributes + SecondaryBlue);
+        layout.ReadCoordinates(words, vertex->attributes + Coordinates);
     }
 
     void Point(const Vertex& vertex) const {
@@ -90,16 +91,13 @@ struct WindowPath {
             }
         }
         switch (state.polygonMode) {
-            case PolygonMode::Fill:
-                DrawTriangle(drawing, corners[0], corners[1], corners[2]);
-                break;
+            case PolygonMode::Fill: DrawTriangle(drawing, corners[0], corners[1], corners[2]); break;
             case PolygonMode::Line:
                 for (int i = 0; i < 3; ++i) {
                     Line(corners[i], corners[(i + 1) % 3]);
                 }
                 break;
-            case PolygonMode::Point:
-                std::for_each(corners, corners + 3, [&](const Vertex& corner) { Point(corner); });
+            case PolygonMode::Point: std::for_each(corners, corners + 3, [&](const Vertex& corner) { Point(corner); });
         }
     }
 };
@@ -154,7 +152,7 @@ struct ObjectPath {
         for (int i = 0; i < 3; ++i) {
             corners[i] = *sources[i];
             const TransformedVertex& colors = state.smooth ? *sources[i] : c;
-            TakeColors(corners[i], area > 0 ? colors.otherAttributes : colors.attributes);
+            TakeColors(corners[i], area > 0 ? colors.otherColors : colors.attributes);
         }
         const uint32_t outside = a.outside | b.outside | c.outside;
         if (state.polygonMode == PolygonMode::Fill) {

@@ -171,15 +171,9 @@ void Store(const TransformState& state, const Lit& lit, float* attributes) {
 float FogOf(const TransformState& state, float distance) {
     float factor = 1;
     switch (state.fogMode) {
-        case 1:
-            factor = std::exp2(state.fogCoefficient * distance);
-            break;
-        case 2:
-            factor = std::exp2(state.fogCoefficient * distance * distance);
-            break;
-        case 3:
-            factor = (state.fogEnd - distance) * state.fogScale;
-            break;
+        case 1: factor = std::exp2(state.fogCoefficient * distance); break;
+        case 2: factor = std::exp2(state.fogCoefficient * distance * distance); break;
+        case 3: factor = (state.fogEnd - distance) * state.fogScale; break;
     }
     return ClampColor(factor * 255);
 }
@@ -250,9 +244,10 @@ void Transform(const TransformState& state, const VertexLayout& layout, const ui
 
     TakeColorWord(layout.Word(words, SlotColor, ~0u), out->attributes);
     TakeColorWord(layout.Word(words, SlotSecondary), out->attributes + SecondaryBlue);
+    layout.ReadCoordinates(words, out->attributes + Coordinates);
     out->attributes[FogFactor] = FogOf(state, out->eyeDistance);
     if (!state.lighting) {
-        std::copy_n(out->attributes, AttributeCount, out->otherAttributes);
+        std::copy_n(out->attributes, static_cast<int>(ColorCount), out->otherColors);
         return;
     }
 
@@ -267,17 +262,17 @@ void Transform(const TransformState& state, const VertexLayout& layout, const ui
     }
     const float vertexColor[] = {out->attributes[Red], out->attributes[Green], out->attributes[Blue],
                                  out->attributes[Alpha]};
-    out->otherAttributes[FogFactor] = out->attributes[FogFactor];
+    out->otherColors[FogFactor] = out->attributes[FogFactor];
     if (!state.twoSided) {
         Store(state, LightVertex(state, state.materials[0], vertexColor, eye, normal), out->attributes);
-        std::copy_n(out->attributes, AttributeCount, out->otherAttributes);
+        std::copy_n(out->attributes, static_cast<int>(ColorCount), out->otherColors);
         return;
     }
     const Vector reversed = {-normal[0], -normal[1], -normal[2]};
     Store(state, LightVertex(state, state.materials[1], vertexColor, eye, state.frontIsClockwise ? reversed : normal),
           out->attributes);
     Store(state, LightVertex(state, state.materials[0], vertexColor, eye, state.frontIsClockwise ? normal : reversed),
-          out->otherAttributes);
+          out->otherColors);
 }
 
 bool Project(const TransformState& state, const ClipVertex& vertex, Vertex* out) {
@@ -289,7 +284,7 @@ bool Project(const TransformState& state, const ClipVertex& vertex, Vertex* out)
     out->y = static_cast<float>(state.scale[1] * (vertex.position[1] / w) + state.offset[1] - state.bias);
     out->z = static_cast<float>(state.scale[2] * (vertex.position[2] / w) + state.offset[2]);
     out->inverseW = static_cast<float>(1 / w);
-    std::copy_n(vertex.attributes, AttributeCount, out->attributes);
+    std::copy_n(vertex.attributes, static_cast<int>(AttributeCount), out->attributes);
     return true;
 }
 

@@ -49,8 +49,8 @@ struct ClipVertex {
 };
 
 struct TransformedVertex : ClipVertex {
-    float otherAttributes[AttributeCount];  // with two-sided lighting: of triangles that run clockwise
-    uint32_t outside;                       // a bit for each plane
+    float otherColors[ColorCount];  // with two-sided lighting: of triangles that run clockwise
+    uint32_t outside;               // a bit for each plane
 };
 
 void Transform(const TransformState& state, const VertexLayout& layout, const uint32_t* words, TransformedVertex* out);

@@ -13,6 +13,54 @@ float VertexLayout::Float(const uint32_t* vertex, int slot, float missing) const
     return Has(slot) ? std::bit_cast<float>(vertex[wordOf[slot]]) : missing;
 }
 
+void VertexLayout::ReadCoordinates(const uint32_t* vertex, float* out) const {
+    if (!hasCoordinates) {
+        return;
+    }
+    for (int i = 0; i < 16; ++i) {
+        const int8_t word = coordinateWords[i / 4][i % 4];
+        out[i] = word >= 0 ? std::bit_cast<float>(vertex[word]) : i % 4 == 3 ? 1.0f : 0.0f;
+    }
+}
+
+namespace {
+
+// Window vertices have room for all four coordinates of a unit; on family 1024 for s and t of two units.
+void FindWindowCoordinates(int chipFamily, VertexLayout* layout) {
+    const int step = chipFamily == 2048 ? 4 : 2;
+    for (int unit = 0; unit < (chipFamily == 2048 ? 4 : 2); ++unit) {
+        for (int c = 0; c < step; ++c) {
+            layout->coordinateWords[unit][c] = layout->wordOf[8 + step * unit + c];
+        }
+    }
+}
+
+// Object vertices carry s and t, and the third coordinate of the first two units in place of the third unit.
+void FindObjectCoordinates(int chipFamily, VertexLayout* layout) {
+    constexpr int FirstSlots[2][3] = {{8, 10, -1}, {8, 12, 16}};
+    const uint32_t flags = RegisterWord(REG_VTX_TEXDIM);
+    // Clip planes set the flag of the first unit too.
+    const bool clips = Bit(RegisterWord(REG_ENABLE0), 23);
+    bool thirdTaken = false;
+    for (int unit = 0; unit < 2 && chipFamily == 2048; ++unit) {
+        const uint32_t flag = 0x40400000u >> 2 * unit;
+        if ((flags & flag) == flag && !(clips && !unit)) {
+            const bool projective = Bit(RegisterWord(REG_TEX_UNIT + static_cast<uint32_t>(unit) * TexUnitBlock), 15);
+            layout->coordinateWords[unit][projective ? 3 : 2] = layout->wordOf[16 + unit];
+            thirdTaken = true;
+        }
+    }
+    for (int unit = 0; unit < 3; ++unit) {
+        const int first = FirstSlots[chipFamily == 2048][unit];
+        if (first >= 0 && !(unit == 2 && thirdTaken)) {
+            layout->coordinateWords[unit][0] = layout->wordOf[first];
+            layout->coordinateWords[unit][1] = layout->wordOf[first + 1];
+        }
+    }
+}
+
+}  // namespace
+
 bool DecodeVertexLayout(int chipFamily, VertexLayout* layout) {
     const uint32_t present = RegisterWord(REG_VTX_WORDMASK);
     const uint32_t high = chipFamily == 2048 ? RegisterWord(REG_VTX_HIGHSLOT) : 0;
@@ -33,6 +81,10 @@ bool DecodeVertexLayout(int chipFamily, VertexLayout* layout) {
         }
         layout->wordOf[slot] = static_cast<int8_t>(word);
     }
+    std::fill_n(&layout->coordinateWords[0][0], 16, int8_t{-1});
+    layout->objectSpace ? FindObjectCoordinates(chipFamily, layout) : FindWindowCoordinates(chipFamily, layout);
+    layout->hasCoordinates =
+        std::any_of(layout->wordOf + 8, layout->wordOf + SlotCount, [](int8_t w) { return w >= 0; });
     return true;
 }
 

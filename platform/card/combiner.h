@@ -1,0 +1,39 @@
+// The stages that make a fragment's colour of its own colours and those of the textures.
+#pragma once
+
+#include <cstdint>
+
+#include "card/run.h"
+
+namespace Card {
+
+// Where an argument of a stage comes from. `Texture0` and `Constant0` begin rows of four and eight.
+enum class StageSource : uint8_t { Zero, Half, One, Primary, Secondary, Previous, Texture0, Constant0 = Texture0 + 4 };
+constexpr int StageSourceCount = static_cast<int>(StageSource::Constant0) + 8;
+
+struct StageArgument {
+    uint8_t source;  // a StageSource, or one of its row
+    bool alpha, inverted;
+};
+
+// (a + b) x c + d x e, or a - b; or the dot product of a and b, centred at one half.
+struct StageFormula {
+    StageArgument a, b, c, d, e;
+    bool subtract, dot, minusHalf;
+    int scale;
+    bool writes;
+};
+
+struct Combiner {
+    int stageCount;
+    struct Stage {
+        StageFormula color, alpha;
+    } stages[8];
+    uint32_t constants[8];  // 0xAARRGGBB
+};
+
+Combiner DecodeCombiner(int chipFamily);
+// Replaces the colours of a run.
+void Combine(const Combiner& combiner, Run& run);
+
+}  // namespace Card
