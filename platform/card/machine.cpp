@@ -1,12 +1,7 @@
 #include "card/machine.h"
 
-#include <sched.h>
-#include <signal.h>
-#include <sys/syscall.h>
-#include <unistd.h>
-
-#include <cerrno>
 #include <cstdio>
+#include <mutex>
 
 #include "card/command_stream.h"
 #include "ddraw/video_memory.h"
@@ -14,51 +9,27 @@
 
 namespace Card {
 
-namespace {
-
-uint32_t ThreadId() {
-    thread_local const auto id = static_cast<uint32_t>(syscall(SYS_gettid));
-    return id;
-}
-
-void Take(std::atomic<uint32_t>& owner) {
-    for (int spins = 0;; ++spins) {
-        uint32_t expected = 0;
-        if (owner.compare_exchange_weak(expected, ThreadId())) {
-            return;
-        }
-        sched_yield();
-        // A process that ended in the middle of a command leaves its lock behind.
-        if (spins % 1024 == 1023 && expected && kill(static_cast<pid_t>(expected), 0) && errno == ESRCH) {
-            owner.compare_exchange_strong(expected, 0);
-        }
-    }
-}
-
-}  // namespace
-
 Machine& State() {
     static Machine* const machine = [] {
         auto* machine = static_cast<Machine*>(Os::MachineMemory("card", sizeof(Machine)));
-        Take(machine->lockOwner);
+        std::lock_guard guard(machine->lock);
         if (!machine->ready) {
             machine->chipIndex = 7;
             machine->queueFlags = 0x40;
             machine->window[StatusByte] = StatusIdle;
             machine->ready = true;
         }
-        machine->lockOwner = 0;
         return machine;
     }();
     return *machine;
 }
 
 Lock::Lock() {
-    Take(State().lockOwner);
+    State().lock.lock();
 }
 
 Lock::~Lock() {
-    State().lockOwner = 0;
+    State().lock.unlock();
 }
 
 uint32_t& RegisterWord(uint32_t address) {

@@ -1,10 +1,11 @@
 // What the card keeps between submissions. All processes of the machine see one card.
 #pragma once
 
-#include <atomic>
 #include <bit>
 #include <cstdint>
 #include <string>
+
+#include "os/machine_lock.h"
 
 namespace Card {
 
@@ -12,7 +13,7 @@ struct Machine {
     // The register window as programs map it: every register stands at its own address.
     alignas(4096) uint8_t window[0x10000];
 
-    std::atomic<uint32_t> lockOwner;  // thread id
+    Os::MachineLock lock;
     bool ready;
 
     // What the display driver answers.

@@ -1,8 +1,11 @@
 #include "ddraw/video_memory.h"
 
 #include <ddraw.h>
+#include <signal.h>
+#include <unistd.h>
 
 #include <algorithm>
+#include <cerrno>
 #include <mutex>
 
 #include "os/machine_lock.h"

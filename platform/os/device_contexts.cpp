@@ -35,6 +35,30 @@ void RemoveDeviceContextsOf(HWND window) {
     std::for_each(handles.begin(), handles.end(), RemoveDeviceContext);
 }
 
+HDC OpenDeviceContext(HWND window) {
+    UserGuard guard(UserLock);
+    const Window* record = window ? FindWindow(window) : &Desktop();
+    if (!record) {
+        SetLastError(ERROR_INVALID_WINDOW_HANDLE);
+        return nullptr;
+    }
+    return record->ownDc ? record->ownDc : AddDeviceContext(OBJ_DC, record->handle);
+}
+
+bool CloseDeviceContext(HWND window, HDC dc) {
+    UserGuard guard(UserLock);
+    const Window* record = window ? FindWindow(window) : &Desktop();
+    const DeviceContext* context = FindDeviceContext(dc);
+    if (!record || !context || context->type != OBJ_DC || context->window != record->handle) {
+        SetLastError(ERROR_INVALID_HANDLE);
+        return false;
+    }
+    if (record->ownDc != dc) {
+        RemoveDeviceContext(dc);
+    }
+    return true;
+}
+
 int* PixelFormatOf(HDC dc) {
     UserGuard guard(UserLock);
     DeviceContext* record = FindDeviceContext(dc);
@@ -49,33 +73,11 @@ int* PixelFormatOf(HDC dc) {
 using namespace Os;
 
 HDC WINAPI GetDC(HWND window) {
-    if (FailsWith("GetDC", ERROR_NOT_ENOUGH_MEMORY)) {
-        return nullptr;
-    }
-    UserGuard guard(UserLock);
-    const Window* record = window ? FindWindow(window) : &Desktop();
-    if (!record) {
-        SetLastError(ERROR_INVALID_WINDOW_HANDLE);
-        return nullptr;
-    }
-    return record->ownDc ? record->ownDc : AddDeviceContext(OBJ_DC, record->handle);
+    return FailsWith("GetDC", ERROR_NOT_ENOUGH_MEMORY) ? nullptr : OpenDeviceContext(window);
 }
 
 int WINAPI ReleaseDC(HWND window, HDC dc) {
-    if (FailsWith("ReleaseDC", ERROR_INVALID_HANDLE)) {
-        return 0;
-    }
-    UserGuard guard(UserLock);
-    const Window* record = window ? FindWindow(window) : &Desktop();
-    const DeviceContext* context = FindDeviceContext(dc);
-    if (!record || !context || context->type != OBJ_DC || context->window != record->handle) {
-        SetLastError(ERROR_INVALID_HANDLE);
-        return 0;
-    }
-    if (record->ownDc != dc) {
-        RemoveDeviceContext(dc);
-    }
-    return 1;
+    return !FailsWith("ReleaseDC", ERROR_INVALID_HANDLE) && CloseDeviceContext(window, dc);
 }
 
 HWND WINAPI WindowFromDC(HDC dc) {

@@ -69,6 +69,7 @@ struct Window {
     RECT frame;                     // in the client coordinates of the parent
     bool sizeUntold;                // no WM_SIZE yet
     bool needsPaint;
+    bool dying;  // DestroyWindow is at it
     int pixelFormat;
     HDC ownDc;  // of a CS_OWNDC class
 };
@@ -132,6 +133,9 @@ struct DeviceContext {
 DeviceContext* FindDeviceContext(HDC handle);
 HDC AddDeviceContext(DWORD type, HWND window);
 void RemoveDeviceContext(HDC handle);
+// GetDC and ReleaseDC, for the system itself.
+HDC OpenDeviceContext(HWND window);
+bool CloseDeviceContext(HWND window, HDC dc);
 void RemoveDeviceContextsOf(HWND window);
 
 constexpr DWORD OBJ_BRUSH = 2;

@@ -59,7 +59,14 @@ void Stack(Window& window, HWND after) {
         place += place != stack.end();
     }
     stack.insert(place, &window);
-    CountClipChange();
+}
+
+// A frame of any numbers, kept where sums of them can't overflow.
+RECT FrameAt(int x, int y, int width, int height) {
+    constexpr int Limit = 1 << 20;
+    x = std::clamp(x, -Limit, Limit);
+    y = std::clamp(y, -Limit, Limit);
+    return {x, y, x + std::clamp(width, 0, Limit), y + std::clamp(height, 0, Limit)};
 }
 
 // Repaints what a change uncovered or brought to the screen.
@@ -331,7 +338,7 @@ HWND WINAPI CreateWindowExA(DWORD exStyle, LPCSTR className, LPCSTR title, DWORD
         record->title = title ? title : "";
         record->parent = isChild ? outer : &Desktop();
         record->owner = isChild ? nullptr : parent;
-        record->frame = {x, y, x + std::max(width, 0), y + std::max(height, 0)};
+        record->frame = FrameAt(x, y, width, height);
         record->sizeUntold = true;
         if (windowClass->description.style & CS_OWNDC) {
             record->ownDc = AddDeviceContext(OBJ_DC, window);
@@ -367,11 +374,12 @@ BOOL WINAPI DestroyWindow(HWND window) {
     bool isOnScreen;
     {
         UserGuard guard(UserLock);
-        const Window* record = FindWindow(window);
-        if (!record || record->queue != CurrentQueue()) {
+        Window* record = FindWindow(window);
+        if (!record || record->queue != CurrentQueue() || record->dying) {
             SetLastError(record ? ERROR_ACCESS_DENIED : ERROR_INVALID_WINDOW_HANDLE);
             return FALSE;
         }
+        record->dying = true;
         isOnScreen = record->parent == &Desktop() && Shows(*record);
         for (const auto& [handle, other] : Windows.objects) {
             if (other.owner == window && other.queue == record->queue) {
@@ -419,16 +427,17 @@ BOOL WINAPI ShowWindow(HWND window, int command) {
             Stack(*record, HWND_TOP);
         }
         Repaint(*record, before, false);
-        tellSize = show && std::exchange(record->sizeUntold, record->sizeUntold && !show);
+        tellSize = show && record->sizeUntold;
+        record->sizeUntold &= !show;
     }
     DrawPending();
     if (isTop) {
         show ? Activate(window) : Deactivate(window);
     }
     if (show) {
-        const HDC dc = GetDC(window);
+        const HDC dc = OpenDeviceContext(window);
         SendMessageA(window, WM_ERASEBKGND, reinterpret_cast<WPARAM>(dc), 0);
-        ReleaseDC(window, dc);
+        CloseDeviceContext(window, dc);
     }
     WINDOWPOS place = {window, HWND_TOP, 0, 0, 0, 0, SWP_NOSIZE | SWP_NOMOVE};
     SendMessageA(window, WM_WINDOWPOSCHANGED, 0, reinterpret_cast<LPARAM>(&place));
@@ -475,7 +484,7 @@ BOOL WINAPI SetWindowPos(HWND window, HWND insertAfter, int x, int y, int width,
             width = frame.right - frame.left;
             height = frame.bottom - frame.top;
         }
-        frame = {x, y, x + std::max(width, 0), y + std::max(height, 0)};
+        frame = FrameAt(x, y, width, height);
         if (!(flags & SWP_NOZORDER)) {
             Stack(*record, insertAfter);
         }

@@ -21,20 +21,8 @@ struct BufferRegion {
     BufferRegion* next;
 };
 
-static BufferRegion* Regions;
+static BufferRegion* Regions;  // under the process lock
 static GLuint LastName;
-static CRITICAL_SECTION RegionLock;
-static bool RegionLockExists;
-
-void InitBufferRegions() {
-    InitializeCriticalSection(&RegionLock);
-    RegionLockExists = true;
-}
-
-struct RegionGuard {
-    RegionGuard() { EnterCriticalSection(&RegionLock); }
-    ~RegionGuard() { LeaveCriticalSection(&RegionLock); }
-};
 
 static BufferRegion** FindRegion(GLuint name) {
     BufferRegion** link = &Regions;
@@ -77,15 +65,11 @@ static void FreeRegionStorage(BufferRegion* region) {
     region->pixels = nullptr;
 }
 
-void FreeBufferRegions() {
+void DeleteBufferRegions() {
     while (BufferRegion* region = Regions) {
         Regions = region->next;
         FreeRegionStorage(region);
         WglFree(region);
-    }
-    if (RegionLockExists) {
-        DeleteCriticalSection(&RegionLock);
-        RegionLockExists = false;
     }
 }
 
@@ -204,7 +188,7 @@ GLuint APIENTRY glNewBufferRegion(GLenum type) {
     if (!buffer) {
         return 0;
     }
-    RegionGuard guard;
+    GlobalLock lock;
     auto* region = static_cast<BufferRegion*>(WglMalloc(sizeof(BufferRegion)));
     if (!region) {
         return 0;
@@ -222,7 +206,7 @@ void APIENTRY glDeleteBufferRegion(GLuint name) {
     if (!context) {
         return;
     }
-    RegionGuard guard;
+    GlobalLock lock;
     BufferRegion** link = FindRegion(name);
     if (BufferRegion* region = *link) {
         context->procs.finishEngine(context);  // which may still copy
@@ -237,7 +221,7 @@ void APIENTRY glReadBufferRegion(GLuint name, GLint x, GLint y, GLsizei width, G
     if (!context || width <= 0 || height <= 0) {
         return;
     }
-    RegionGuard guard;
+    GlobalLock lock;
     BufferRegion* region = *FindRegion(name);
     const BufferRecord* buffer = region ? RegionBuffer(context, region->type) : nullptr;
     if (!buffer || buffer->bytesPerPixel != region->bytesPerPixel) {
@@ -257,7 +241,7 @@ void APIENTRY glDrawBufferRegion(GLuint name, GLint x, GLint y, GLsizei width, G
     if (!context || width <= 0 || height <= 0 || x < 0 || y < 0) {
         return;
     }
-    RegionGuard guard;
+    GlobalLock lock;
     const BufferRegion* region = *FindRegion(name);
     const BufferRecord* buffer = region && region->pixels ? RegionBuffer(context, region->type) : nullptr;
     if (!buffer || buffer->bytesPerPixel != region->bytesPerPixel || width > region->width - x ||

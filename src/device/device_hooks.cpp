@@ -5,22 +5,14 @@
 
 bool SubmissionOn = true;
 
-static bool HwProcessAttach(uint32_t threadId) {
-    if (!AttachDirectDraw(threadId)) {
-        return false;
-    }
-    InitBufferRegions();
-    return true;
-}
-
 static bool HwProcessDetach(uint32_t threadId) {
-    FreeBufferRegions();
+    DeleteBufferRegions();
     return DetachDirectDraw(threadId);
 }
 
 const DeviceHookTable DeviceHooks = {
     .capabilities = VideoMemoryBuffers,
-    .processAttach = HwProcessAttach,
+    .processAttach = AttachDirectDraw,
     .processDetach = HwProcessDetach,
     .describePixelFormat = DescribePixelFormatHw,
     .invalidatePixelFormats = InvalidatePixelFormatTable,

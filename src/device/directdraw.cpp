@@ -186,7 +186,7 @@ void ReleaseTextureDDraw() {
     if (ExclusiveFlipMode) {
         PrimaryDDraw->SetCooperativeLevel(nullptr, DDSCL_NORMAL);
     }
-    if (--TextureDDrawCount == 0 && TextureDDraw) {
+    if (TextureDDrawCount && --TextureDDrawCount == 0 && TextureDDraw) {
         TextureDDraw->Release();
         TextureDDraw = nullptr;
     }

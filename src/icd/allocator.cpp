@@ -37,7 +37,7 @@ void WglFree(void* block) {
     }
 }
 
-AllocatorTable ContextAllocator = {
+const AllocatorTable ContextAllocator = {
     .allocate = [](GLContext*, size_t size) { return WglMalloc(size); },
     .allocateArray = [](GLContext*, size_t count, size_t size) { return WglCalloc(count, size); },
     .reallocate = [](GLContext*, void* block, size_t size) { return WglRealloc(block, size); },

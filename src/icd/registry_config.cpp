@@ -154,8 +154,9 @@ static bool IsWow64() {
         return false;
     }
     BOOL wow64 = FALSE;
-    if (void* probe = reinterpret_cast<void*>(GetProcAddress(kernel, "IsWow64Process"))) {
-        reinterpret_cast<BOOL(WINAPI*)(HANDLE, BOOL*)>(probe)(GetCurrentProcess(), &wow64);
+    auto isWow64Process = reinterpret_cast<BOOL(WINAPI*)(HANDLE, BOOL*)>(GetProcAddress(kernel, "IsWow64Process"));
+    if (isWow64Process) {
+        isWow64Process(GetCurrentProcess(), &wow64);
     } else {
         OutputDebugStringA(" Load kernel32.dll succeess but there is no IsWow64Process function exist. \n");
     }

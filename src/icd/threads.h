@@ -6,9 +6,8 @@
 // From the start of process attach to the start of process detach; outside it context handles mean nothing.
 extern bool LibraryAttached;
 
-// The memory procedures of which every context gets a copy. Who creates a context writes its record into the owner slot
-// first.
-extern AllocatorTable ContextAllocator;
+// Every context gets a copy, with its own record as the owner.
+extern const AllocatorTable ContextAllocator;
 
 void CreateProcessLock();
 void DeleteProcessLock();
