@@ -78,20 +78,20 @@ TEST_F(LoaderTest, RefusesWhatIsNoContextOrDoesNotFit) {
     EXPECT_EQ(wglGetCurrentContext(), other.context);
 }
 
-// The driver changes the table in force when a list is opened and closed, and must say so.
-TEST_F(LoaderTest, FollowsTheDriversTable) {
+// The driver may change its table at any call that validates; both ways to follow it reach the same functions.
+TEST_F(LoaderTest, CallsGoThroughTheDriversTable) {
     for (bool copies : {true, false}) {
         Sim::Loader().copyTable = copies;
         TestWindow window;
-        glNewList(1, GL_COMPILE);
         glLineWidth(3);
-        glEndList();
+        glBegin(GL_LINES);
+        glEnd();
         GLfloat width = 0;
         glGetFloatv(GL_LINE_WIDTH, &width);
-        EXPECT_EQ(width, 1);
-        glCallList(1);
-        glGetFloatv(GL_LINE_WIDTH, &width);
         EXPECT_EQ(width, 3);
+        EXPECT_EQ(glGetError(), GL_NO_ERROR);
+        glLineWidth(-1);
+        EXPECT_EQ(glGetError(), GL_INVALID_VALUE);
     }
 }
 
