@@ -25,7 +25,6 @@ int OpenFlags(DWORD access) {
 
 // Opens or makes the file; the last error tells which when both are allowed.
 int OpenFile(const std::string& path, DWORD access, DWORD disposition) {
-    constexpr DWORD fileExists = 80;
     const bool makes = disposition != OPEN_EXISTING;
     SetLastError(ERROR_SUCCESS);
     int file = -1;
@@ -38,7 +37,7 @@ int OpenFile(const std::string& path, DWORD access, DWORD disposition) {
                      : makes  ? ERROR_ALREADY_EXISTS
                               : ERROR_SUCCESS);
     } else if (file < 0) {
-        SetLastError(errno == EEXIST ? fileExists : ERROR_ACCESS_DENIED);
+        SetLastError(errno == EEXIST ? ERROR_FILE_EXISTS : ERROR_ACCESS_DENIED);
     }
     return file;
 }

@@ -52,9 +52,28 @@ void* Map(int file, uint32_t offset, size_t size) {
     return address;
 }
 
+// Folders in memory come and go at once; those of a disk can take longer than a test.
+fs::path TemporaryFolder() {
+    const char* memory = "/dev/shm";
+    return access(memory, W_OK) == 0 ? fs::path(memory) : fs::temp_directory_path();
+}
+
+// A process that crashed has left its folder, where the link to its memory leads nowhere.
+void RemoveAbandoned(const fs::path& parent) {
+    std::error_code error;
+    for (const fs::directory_entry& entry : fs::directory_iterator(parent, error)) {
+        const fs::path link = entry.path() / "memory";
+        if (entry.path().filename().string().starts_with("machine-") && fs::is_symlink(link, error) &&
+            fs::status(link, error).type() == fs::file_type::not_found) {
+            fs::remove_all(entry.path(), error);
+        }
+    }
+}
+
 // The memory has no file, so that it is gone when a process crashes; the folder holds a link to it.
 void Create(Machine& machine) {
-    std::string folder = (fs::temp_directory_path() / "machine-XXXXXX").string();
+    RemoveAbandoned(TemporaryFolder());
+    std::string folder = TemporaryFolder() / "machine-XXXXXX";
     if (!mkdtemp(folder.data())) {
         Die(folder.c_str());
     }

@@ -11,6 +11,7 @@
 #include <cerrno>
 #include <chrono>
 #include <map>
+#include <optional>
 #include <utility>
 
 #include "os/kernel.h"
@@ -107,9 +108,9 @@ KernelObject::~KernelObject() {
 
 ObjectPointer OpenObject(KernelObject::Kind kind, const char* name, size_t size, const WaitState* start) {
     auto object = std::make_shared<KernelObject>(kind);
-    std::unique_ptr<NamesLock> lock;
+    std::optional<NamesLock> lock;  // ends before a refused object, which takes it too
     if (name) {
-        lock = std::make_unique<NamesLock>();
+        lock.emplace();
         const std::string path = ObjectFolder() + "/" + std::to_string(kind) + " " + FileName(name);
         object->file = OpenNamedFile(path, size);
         if (object->file < 0) {
@@ -130,7 +131,6 @@ ObjectPointer OpenObject(KernelObject::Kind kind, const char* name, size_t size,
     }
     if (!isMade) {
         SetLastError(ERROR_NOT_ENOUGH_MEMORY);
-        lock.reset();
         return nullptr;
     }
     if (isNew && start) {
@@ -224,8 +224,7 @@ BOOL WINAPI ReleaseMutex(HANDLE handle) {
     }
     WaitState& state = *mutex->state;
     if (state.word != static_cast<int>(GetCurrentThreadId())) {
-        constexpr DWORD notOwner = 288;
-        SetLastError(notOwner);
+        SetLastError(ERROR_NOT_OWNER);
         return FALSE;
     }
     if (--state.depth == 0) {

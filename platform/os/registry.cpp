@@ -105,7 +105,8 @@ LSTATUS WINAPI RegOpenKeyExA(HKEY key, LPCSTR subKey, DWORD options, REGSAM acce
         return ERROR_INVALID_HANDLE;
     }
     const std::string folder = KeyFolder(parent, subKey ? subKey : "");
-    if (!fs::is_directory(folder)) {
+    std::error_code none;
+    if (!fs::is_directory(folder, none)) {
         return ERROR_FILE_NOT_FOUND;
     }
     if (System().ordinaryUser && access & ~KEY_READ) {

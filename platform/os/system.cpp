@@ -46,12 +46,11 @@ uint64_t LookAtClock() {
 using namespace Os;
 
 BOOL WINAPI GetVersionExA(LPOSVERSIONINFOA version) {
-    constexpr DWORD insufficientBuffer = 122;
-    if (FailsWith("GetVersionExA", insufficientBuffer)) {
+    if (FailsWith("GetVersionExA", ERROR_INSUFFICIENT_BUFFER)) {
         return FALSE;
     }
     if (version->dwOSVersionInfoSize < sizeof *version) {
-        SetLastError(insufficientBuffer);
+        SetLastError(ERROR_INSUFFICIENT_BUFFER);
         return FALSE;
     }
     const DWORD platform = System().platformId;

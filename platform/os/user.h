@@ -69,7 +69,7 @@ struct Window {
     RECT frame;                     // in the client coordinates of the parent
     bool sizeUntold;                // no WM_SIZE yet
     bool needsPaint;
-    bool dying;  // DestroyWindow is at it
+    bool dying;  // WM_DESTROY is sent
     int pixelFormat;
     HDC ownDc;  // of a CS_OWNDC class
 };

@@ -148,6 +148,12 @@ std::vector<HWND> Children(HWND window) {
 }
 
 void SendDestroy(HWND window) {
+    {
+        UserGuard guard(UserLock);
+        if (Window* record = FindWindow(window)) {
+            record->dying = true;
+        }
+    }
     SendMessageA(window, WM_DESTROY, 0, 0);
     for (HWND child : Children(window)) {
         SendDestroy(child);
@@ -374,12 +380,11 @@ BOOL WINAPI DestroyWindow(HWND window) {
     bool isOnScreen;
     {
         UserGuard guard(UserLock);
-        Window* record = FindWindow(window);
+        const Window* record = FindWindow(window);
         if (!record || record->queue != CurrentQueue() || record->dying) {
             SetLastError(record ? ERROR_ACCESS_DENIED : ERROR_INVALID_WINDOW_HANDLE);
             return FALSE;
         }
-        record->dying = true;
         isOnScreen = record->parent == &Desktop() && Shows(*record);
         for (const auto& [handle, other] : Windows.objects) {
             if (other.owner == window && other.queue == record->queue) {

@@ -17,10 +17,6 @@ MISSING void UpdateLineStippleTexture(GLContext*) {}
 MISSING void UpdatePolygonStippleTexture(GLContext*) {}
 MISSING void CreateSmoothPointTexture(GLContext*) {}
 MISSING void UnpackStipple(GLContext*, const GLubyte*, PolygonStipple*) {}
-MISSING void UpdateMaterialState(GLContext*, uint32_t, uint32_t) {}
-MISSING void SpotDirectionChanged(GLContext*, int) {}
-MISSING void PickColorMaterialProcs(GLContext*) {}
-MISSING void FlushImmediateBatch(GLContext*) {}
 
 MISSING void RunSpanProcs(GLContext*) {}
 MISSING void RunSpanProcsFrontAndBack(GLContext*) {}
@@ -34,10 +30,8 @@ MISSING void PickFragmentStoreProcs(GLContext*) {}
 MISSING void PickBlendProcs(GLContext*) {}
 MISSING void ApplyDepthFlip(GLContext*) {}
 MISSING void RebuildAlphaTestTable(GLContext*) {}
-MISSING void ValidateLighting(GLContext*) {}
 MISSING void TransformLightsToObject(GLContext*) {}
 MISSING void PickClipInterpProcs(GLContext*) {}
-MISSING void PickBatchProcs(GLContext*) {}
 MISSING void ValidateVertexArrays(GLContext*) {}
 MISSING void ValidateHwCullFace(GLContext*) {}
 MISSING void ValidateHwPolygonOffset(GLContext*) {}
@@ -241,19 +235,12 @@ MISSING bool InitVertexArrayState(GLContext*) {
 MISSING bool InitEvaluatorState(GLContext*) {
     return true;
 }
-MISSING bool InitLightingState(GLContext*) {
-    return true;
-}
-MISSING bool InitBatchPath(GLContext*) {
-    return true;
-}
 MISSING void FreeListState(GLContext*) {}
 MISSING void FreeTextureState(GLContext*) {}
 MISSING void FreeProgramState(GLContext*) {}
 MISSING void FreePixelState(GLContext*) {}
 MISSING void FreeVertexArrayState(GLContext*) {}
 MISSING void FreeEvaluatorState(GLContext*) {}
-MISSING void FreeLightingState(GLContext*) {}
 MISSING void BindTextureCore(GLContext*, int, int, uint32_t) {}
 MISSING void TextureParamsChanged(GLContext*, TextureObject*) {}
 MISSING void ResolveArrayObjects(GLContext*) {}
@@ -267,8 +254,3 @@ MISSING void ReleaseProcessTextures() {}
 MISSING void ShareDisplayLists(GLContext*, GLContext*) {}
 MISSING void ShareTextures(GLContext*, GLContext*) {}
 MISSING void SharePrograms(GLContext*, GLContext*) {}
-MISSING void EmitDirtyHwState(GLContext* context, uint32_t code) {
-    context->device.openCode = uint8_t(code);
-    context->device.openState = 1;
-}
-MISSING void EmitFullHwState(GLContext*) {}

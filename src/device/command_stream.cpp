@@ -73,6 +73,10 @@ void EndPrimInline(GLContext* context, bool immediate) {
 
 constexpr int ReservedWords = 10;
 
+uint32_t* IndicesOfPrimitive(GLContext* context) {
+    return context->device.agp.reservedBlock + ReservedWords;
+}
+
 static uint32_t* AlignTo16(uint32_t* cursor) {
     while (!IsAligned(cursor, 16)) {
         ++cursor;
@@ -103,6 +107,8 @@ static void OpenAgpPacket(GLContext* context, uint32_t code, bool first) {
     AgpCommandBuffer& agp = device.agp;
     if (queue.cursor > queue.limit || (agp.slotHeld && agp.cursor > agp.limit)) {
         FlushCommandBuffer(context);
+    } else if (device.openState && (agp.reservedBlock != nullptr) != device.vertexBlockMode) {
+        ClosePrimitive(context);  // vertices with indices and without don't mix
     }
     if (!agp.slotHeld) {
         AcquireAgpBufferSlot(context);
@@ -185,7 +191,7 @@ void EndPrimAgp(GLContext* context, bool immediate) {
     AgpCommandBuffer& agp = device.agp;
     const auto bytes = uint32_t(agp.cursor - agp.dataStart) * 4;
     device.openState = 0;
-    if (bytes == 0) {
+    if (bytes == 0 || (agp.reservedBlock && agp.indexCount == 0)) {
         device.queue.cursor = agp.reservedBlock ? agp.reservedBlock : device.queue.cursor;
         agp.reservedBlock = nullptr;
         agp.indexCount = 0;
@@ -319,11 +325,12 @@ void PrepareOperation(GLContext* context) {
 void FlushCommandBuffer(GLContext* context) {
     DeviceState& device = context->device;
     CommandQueue& queue = device.queue;
-    if (!queue.valid) {
+    DrawableBuffers* drawable = context->buffers.drawable;
+    if (!queue.valid || !drawable) {  // a context that is current nowhere has nothing queued
         return;
     }
     ClosePrimitive(context);
-    DrawableLock lock(context->buffers.drawable);  // its surfaces stay until the engine has the commands
+    DrawableLock lock(drawable);  // its surfaces stay until the engine has the commands
     if (device.dropQueue) {
         device.dropQueue = false;
         queue.cursor = queue.base;

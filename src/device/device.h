@@ -9,6 +9,31 @@ extern const DeviceHookTable DeviceHooks;
 // The display driver's chip: family 256, 512, 1024 or 2048, and its model. 0 until the first context is created.
 extern uint32_t ChipFamily, ChipModel;
 
+enum ChipModels : uint32_t {
+    ModelQN1 = 1025,
+    ModelQM1 = 1026,
+    ModelQM2 = 1027,  // also QM3 and QM5
+    ModelQM7 = 1028,
+    ModelQN2 = 1029,
+    ModelQX4 = 2048,
+    ModelQM6 = 2049,
+    ModelQN3 = 2050,
+};
+
+// The integrated chips that read vertices from system memory; they keep the configured queue mode and may join a buffer
+// that another process uses.
+inline bool ReadsVerticesFromSystemMemory() {
+    return ChipModel == ModelQM7 || ChipModel == ModelQN2 || ChipModel == ModelQM6 || ChipModel == ModelQN3;
+}
+// The chips without a transform unit that the driver uses.
+inline bool LacksTransform() {
+    return ReadsVerticesFromSystemMemory() || ChipModel == ModelQM2;
+}
+// The newest integrated chips: no status byte to poll, colour buffers on 8-pixel boundaries.
+inline bool IsQM6OrQN3() {
+    return ChipModel == ModelQM6 || ChipModel == ModelQN3;
+}
+
 // The process draws to the whole screen and presents by exchanging buffers.
 extern bool ExclusiveFlipMode;
 // Off while the system is suspended: nothing is submitted.
@@ -46,6 +71,9 @@ void EmitFlushMarker1024(GLContext* context);
 void EmitFlushMarker2048(GLContext* context);
 void EmitFlushToggle1024(GLContext* context);
 void EmitFlushToggle2048(GLContext* context);
+
+// Where the 16-bit indices of a primitive go whose vertices glVertex writes itself.
+uint32_t* IndicesOfPrimitive(GLContext* context);
 
 // Closes whatever primitive is open.
 void ClosePrimitive(GLContext* context);

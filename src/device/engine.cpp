@@ -1,7 +1,5 @@
 #include "device/engine.h"
 
-#include <initializer_list>
-
 #include "arrays/arrays.h"
 #include "context/context.h"
 #include "device/chip.h"

@@ -103,7 +103,8 @@ GLContext* CreateHwContext(const AllocatorTable* allocator, const Visual* visual
 bool DestroyHwContext(GLContext* context) {
     DeviceState& device = context->device;
     if (device.engineReady) {
-        if (HDC dc = GetDC(device.window)) {  // with the window gone nothing is left to finish
+        // Nothing is left to finish with the window gone, or since the context was let go.
+        if (HDC dc = context->buffers.drawable ? GetDC(device.window) : nullptr) {
             ReleaseDC(device.window, dc);
             context->procs.finishEngine(context);
         }
@@ -299,11 +300,10 @@ void HwApplyScissor(GLContext* context) {
 
 // ---- Software access to the front buffer ---------------------------------------------------------------------------
 
-// On the chips that want colour buffers on 8-pixel boundaries the rest of the address moves into the vertices.
-static void SetBufferBaseOffset(GLContext* context, bool on) {
+void SetBufferBaseOffset(GLContext* context, bool toFront) {
     HwState& hw = context->hw;
     uint32_t offset = 0;
-    if (on) {
+    if (toFront) {
         offset = hw.built[REG_COLOR_ADDR] & 7;
         hw.built[REG_COLOR_ADDR] &= ~7u;
         offset >>= hw.built[REG_COLORBUF] >> 17 & 1;

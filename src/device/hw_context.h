@@ -20,3 +20,6 @@ void UpdateViewportInsideFlag(GLContext* context);
 // Around software access: where the engine finds a front buffer, which is only known while it is locked.
 void HwBeginBufferAccess(GLContext* context);
 void HwEndBufferAccess(GLContext* context);
+// On the chips that want colour buffers on 8-pixel boundaries the rest of a front buffer's address moves into the
+// vertices.
+void SetBufferBaseOffset(GLContext* context, bool toFront);

@@ -1,7 +1,5 @@
 #include "device/stereo.h"
 
-#include <initializer_list>
-
 #include "context/context.h"
 #include "device/escapes.h"
 #include "device/surfaces.h"

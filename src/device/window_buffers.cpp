@@ -1,6 +1,4 @@
 // The set of buffers of a drawable: what its pixel format asks for, made anew when the window or the screen changes.
-#include <initializer_list>
-
 #include "context/context.h"
 #include "device/command_queue.h"
 #include "device/escapes.h"

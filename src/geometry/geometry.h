@@ -23,6 +23,10 @@ void SpotDirectionChanged(GLContext* context, int light);
 void PickColorMaterialProcs(GLContext* context);
 
 void ValidateLighting(GLContext* context);
+
+// The colour of a material without lights, and its alpha; follow changes of the material.
+void ComputeSceneColor(const GLContext* context, DerivedMaterial* derived, const MaterialParams& material);
+void ComputeDiffuseAlpha(const GLContext* context, DerivedMaterial* derived, const MaterialParams& material);
 void TransformLightsToObject(GLContext* context);
 
 // ---- Vertex procedures that validation chooses from ----------------------------------------------------------------

@@ -72,9 +72,9 @@ template <class Proc> struct PrimitiveSlot { Proc proc, real, lazy; };
 
 // The procedures that the current state needs for vertices and primitives.
 struct GeometryProcs {
-    ProjectProc project[3];                      // for 2, 3 and 4 components
-    FinishProc finish[4];                        // by the size in the vertex flags
-    LightingProc light, lightTarget, lightFull;  // the last without the fog wrapper, for the raster position
+    ProjectProc project[3];         // for 2, 3 and 4 components
+    FinishProc finish[4];           // by the size in the vertex flags
+    LightingProc light, lightFull;  // the last without the fog wrapper, for the raster position
     TexGenProc texGen[MaxTextureUnits], texGenBase[MaxTextureUnits];
     VertexProc texCoords;
     float (*fogFactor)(GLContext*, const Vertex*);
@@ -86,6 +86,8 @@ struct GeometryProcs {
     ClipTriangleProc clipTriangle;
     PolygonProc polygon;
     ClipInterpProc polygonClipInterp, lineClipInterp;
+
+    void (*render[10])(GLContext*, Vertex* first, int count);  // by GL mode: draws a run of records
 
     ContextProc colorMaterial;  // after every change of the current colour
     ContextProc pendingFinish;  // finishes the vertices buffered since glBegin before a state change
@@ -135,10 +137,61 @@ struct EvalMap2 {
 };
 constexpr int EvalMapCount = 9;
 
+struct ExponentTable;
+struct ExponentTableCache;
+struct LightParams;
+
+// What lighting by the driver derives from an enabled light.
+struct LightRecord {
+    const LightParams* params;
+    bool isSpot;
+    bool isSimple;  // infinitely far, with a distant viewer: the two vectors below hold for all vertices
+    float cosCutoff, inverseConstant;
+    float spotDirection[3];
+    float direction[3], halfVector[3];
+    float specularLuminance, diffuseLuminance;
+    ExponentTable* spotTable;
+};
+
+// The same of the material of one side.
+struct DerivedMaterial {
+    float sceneColor[3];  // without any light
+    float diffuseAlpha;
+    ExponentTable* shininessTable;
+};
+
+constexpr int BatchSize = 36;  // a multiple of 2, 3 and 4
+
+// The vertices of an open glBegin. As records they are drawn in batches; where the state allows it they go straight
+// into the chip's vertex data, and are drawn by index.
+struct ImmediateBatch {
+    bool open;
+    bool direct;
+    bool split;      // a part of the line loop or polygon is drawn
+    int32_t count;   // records, or vertices in the chip's data
+    int32_t drawn;   // direct: vertices whose primitives have their indices
+    uint32_t first;  // direct: index of the first vertex
+    bool stale;      // direct: the state changed, the next vertex needs a new primitive
+    uint32_t* writeLimit;
+    Vertex records[BatchSize + 1];
+    Vertex loopStart;
+    void (*copyAttribs)(const GLContext*, Vertex*);                // of the current state into a record
+    uint32_t* (*packAttribs)(const GLContext*, uint32_t* vertex);  // into the chip's format
+    ContextProc colorMaterial;                                     // put off until glEnd
+    bool colorChanged;
+};
+
 struct GeometryState {
     GeometryProcs procs;
+    ImmediateBatch batch;
+    GLenum mode;          // of the primitive begun last
     bool batchInstalled;  // glBegin and glEnd gather vertices in batches
     NeedMasks needs;
+    LightRecord lights[MaxLights];
+    LightRecord* enabledLights[MaxLights];
+    int32_t enabledLightCount;
+    DerivedMaterial frontMaterial, backMaterial;  // kept only while the driver draws something
+    ExponentTableCache* exponentTables;
     Vertex* provoking;     // gives the colour of a flat primitive
     bool lineStarted;      // false: the next segment starts the stipple pattern anew
     uint32_t edgeFlagBit;  // VertexEdge or 0

@@ -4,17 +4,10 @@
 #include "device/hw_context.h"
 #include "glcore/glcore.h"
 #include "hwback/hwback.h"
+#include "hwback/validators.h"
 
 static void HwFlush(GLContext* context) {
     FlushCommandBuffer(context);
-}
-
-static void ValidateHwState(GLContext* context) {
-    PickUnitTextures(context);
-    if (context->procs.validateVertexState(context)) {
-        context->procs.validateAndPick(context);
-    }
-    context->validation.dirtyGroups = context->validation.dirtyTables = 0;
 }
 
 void InstallHwContextProcs(GLContext* context) {
@@ -28,4 +21,12 @@ void InstallHwContextProcs(GLContext* context) {
         return;
     }
     procs.finishEngine = FinishHw;
+    procs.pickBlend = ValidateHwBlendState;
+    procs.pickPoints = PickHwPointProcs;
+    procs.pickLines = PickHwLineProcs;
+    procs.pickTriangles = PickHwTriangleProcs;
+    procs.pickDrawBuffer = PickDrawBufferProcsHw;
+    procs.pickDepth = ValidateHwDepthState;
+    context->device.beginPrim[0] = HwPrimFuncs.begin[0];
+    context->device.beginPrim[1] = HwPrimFuncs.begin[1];
 }

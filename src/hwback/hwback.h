@@ -51,6 +51,12 @@ inline uint32_t PackColorRGBA255(const float color[4]) {
     return (PackColorRGB255(color) & 0xFFFFFF) | RoundChannel255(color[3]) << 24;
 }
 
+// ---- Vertices ------------------------------------------------------------------------------------------------------
+
+// What a vertex has to bring besides its position and texture coordinates, for the chip to transform it.
+enum HwVertexContent { ContentColor, ContentNormal, ContentNormalColor, ContentTwoColors, HwVertexContentCount };
+HwVertexContent HwContentOf(const GLContext* context);
+
 // ---- Transform -----------------------------------------------------------------------------------------------------
 
 // The unit got a texture coordinate q: the chip has to divide by it.

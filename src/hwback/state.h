@@ -53,6 +53,43 @@ enum TnlNeedFlag : uint32_t {
     TnlNeedSeparateSpecular = 0x800000,
 };
 
+enum PrimClass { ClassPoints, ClassLines, ClassTriangles, PrimClassCount };
+constexpr PrimClass ClassOfMode(GLenum mode) {
+    return mode == GL_POINTS ? ClassPoints : mode < GL_TRIANGLES ? ClassLines : ClassTriangles;
+}
+
+// How the vertices of a class lie in the command stream, as the chip's registers take it.
+struct VertexFormatDesc {
+    uint32_t code;       // bit 0: a normal; 0x40400000 >> 2u: three coordinates for unit u
+    uint32_t size;       // dwords of a vertex << 20
+    uint32_t highSlots;  // words that go to slots from 16 on
+    uint32_t words;      // one bit for each
+    uint32_t slots[4];   // four bits a word
+};
+
+// A light as the chip was last told it.
+struct LightRegs {
+    enum Kind : uint32_t { Positional, Spot, Directional } kind;
+    float position[4], direction[4];
+    float cosCutoff, exponent, attenuation[3];
+    float ambient[4], specular[4], diffuse[4];  // 0 to 1
+};
+
+// What texture coordinates that the driver computes need of a vertex.
+enum VertexStageNeed : uint32_t {
+    StageObjectPosition = 1,
+    StageEyePosition = 2,
+    StageEyeNormal = 4,
+    StageWindowPosition = 8,
+};
+// The texture coordinates that a unit's matrix transforms.
+enum TexMatrixMode : uint8_t { TexMatrixST = 0x10, TexMatrixR = 0x20, TexMatrixQ = 0x40 };
+
+using QuadProc = void (*)(GLContext*, Vertex*, Vertex*, Vertex*, Vertex*);
+
+// An emulation takes a texture unit behind those that the application uses.
+enum class Emulation : uint8_t { None = 0, SmoothPoints = 1, LineStipple = 2, PolygonStipple = 4, DepthCompare = 8 };
+
 struct HwState {
     RegisterImage built;  // by validation
     RegisterImage sent;
@@ -67,6 +104,26 @@ struct HwState {
     bool swPathsActive;               // some class is drawn by software: derived lighting values are kept
     uint32_t tnlNeeds;                // TnlNeedFlag
     uint32_t generatedCodeDirty;      // TnlDirtyBits
+
+    bool softwareTnl;    // the driver transforms, not the chip
+    bool reopenRequest;  // the next primitive can't go on with the open packet
+    VertexFormatDesc formats[PrimClassCount];
+    uint32_t setupWords[PrimClassCount];
+    uint8_t primCodes[PrimClassCount];  // HwPrimCode that a class is drawn with
+    const VertexFormatDesc* described;  // the format of primitives that describe theirs
+    QuadProc quad, quadStrip;           // draw one quadrilateral of either mode
+    bool directAllowed;                 // glVertex may write into the chip's vertex data
+    Emulation emulation;
+    bool emulationUnitOn;
+
+    // Texture coordinates that the driver computes although the chip transforms.
+    bool vertexStageOn;
+    uint32_t vertexStageNeeds;  // VertexStageNeed
+    uint8_t texMatrixMode[MaxTextureUnits];
+
+    LightRegs lights[MaxLights];
+    int32_t lightCount;
+    bool vertexFog;  // the last choice
     // Chips that want colour buffers on 8-pixel boundaries draw this much further to the right.
     float vertexXOffset, vertexXBias;
 };

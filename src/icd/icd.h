@@ -148,6 +148,7 @@ enum ApplicationIds : uint32_t {
     AppMaddoxRts = 51,
 };
 enum AppHwFlag : uint32_t {
+    HwUnused = 1u << 0,  // set for some games, read nowhere
     HwNoCoarseZ1024 = 1u << 1,
     HwFixedPointDepth = 1u << 2,
     HwBlendTurbo = 1u << 3,
@@ -165,6 +166,8 @@ extern bool AppFlipAllowed;     // exclusive page flipping is allowed for it
 void ApplyApplicationPatches(GLContext* context, HWND window, uint32_t flag);
 
 // ---- Pixel formats -------------------------------------------------------------------------------------------------
+
+constexpr int MaxPixelFormats = 12;
 
 // One pixel format as context creation and the WGL extensions read it.
 struct PixelFormatAttribs {
@@ -193,8 +196,6 @@ int DescribePixelFormatAttribs(HDC dc, PixelFormatAttribs* attribs, int format);
 // Two entries of the device-hook table: a format's descriptor counted from 0, and the order to build the table anew.
 int DescribePixelFormatHw(HDC dc, PIXELFORMATDESCRIPTOR* descriptor, int index);
 void InvalidatePixelFormatTable();
-// The screen's bits per pixel and colour masks, 0 when they can't be found out.
-int ProbeScreenFormat(HDC dc, uint32_t* redMask, uint32_t* greenMask, uint32_t* blueMask, uint32_t* alphaMask);
 void BuildVisual(Visual* visual, const PixelFormatAttribs& attribs);
 
 // ---- Contexts ------------------------------------------------------------------------------------------------------

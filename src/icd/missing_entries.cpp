@@ -14,13 +14,6 @@
 #include "icd/gl_entries.inc"
 #undef ENTRY
 
-MISSING(const char*, wglGetExtensionsStringARB, (HDC))
-MISSING(const char*, wglGetExtensionsStringEXT, ())
-MISSING(BOOL, wglSwapIntervalEXT, (int))
-MISSING(int, wglGetSwapIntervalEXT, ())
-MISSING(BOOL, wglGetPixelFormatAttribivARB, (HDC, int, int, UINT, const int*, int*))
-MISSING(BOOL, wglGetPixelFormatAttribfvARB, (HDC, int, int, UINT, const int*, FLOAT*))
-MISSING(BOOL, wglChoosePixelFormatARB, (HDC, const int*, const FLOAT*, UINT, int*, UINT*))
 MISSING(void*, wglAllocateMemoryNV, (GLsizei, GLfloat, GLfloat, GLfloat))
 MISSING(void, wglFreeMemoryNV, (void*))
 MISSING(HPBUFFERARB, wglCreatePbufferARB, (HDC, int, int, int, const int*))

@@ -66,15 +66,29 @@ static_assert(sizeof(DispatchTable) == 568 * 4);
 constexpr uint32_t LoaderEntryCount = 336;
 constexpr uint32_t EntryCount = 564;
 
-// A context's workarounds for the application that it belongs to. Bits without a name here have theirs where they are
-// read.
+// A context's workarounds for the application that it belongs to, and for its chip.
 enum AppPatchFlag : uint32_t {
-    PatchNoMultitexture = 1u << 3,
-    PatchDecompressTextures = 3u << 6,
+    PatchTextureBufctl = 1u << 0,     // set bit 22 of REG_BUFCTL while several texture units are in use
+    PatchOneTextureBufctl = 1u << 1,  // and with one unit already
+    PatchNoMultitexture = 1u << 3,    // the extension string leaves it out
+    PatchShortTextures = 1u << 4,     // store textures of 8 bits a channel with 4
+    PatchAllProjective = 1u << 5,     // treat every texture coordinate as projective
+    PatchCompressRgba4 = 1u << 6,     // store textures of 4 and 5 bits a channel compressed,
+    PatchCompressRgba8 = 1u << 7,     // and those of 8 bits
+    PatchNoFallback = 1u << 8,        // the chip draws every primitive, whatever the state
+    PatchMoveOffEdge = 1u << 9,
+    PatchLessAsLequal = 1u << 10,
+    PatchNoDitherWithBlend = 1u << 11,
     PatchStencilInDepth = 1u << 12,  // set once stencil values lie in the depth buffer's words
     PatchClearByVertexPath = 1u << 13,
+    PatchNoMipmaps = 1u << 21,
     PatchObjectBuffersInMemory = 1u << 22,
+    PatchFourComponentVertices = 1u << 23,  // the chip transforms them too,
+    PatchChipClipPlanes = 1u << 24,         // and untextured ones with user clip planes
+    PatchNoSetupBit5 = 1u << 25,
+    PatchPackedColors = 1u << 26,
     PatchNoStereoFunction = 1u << 28,
     PatchFlushAfterClear = 1u << 29,
     PatchFinishBeforeSwap = 1u << 30,
+    PatchSkipArrays = 1u << 31,  // set while the vertex array holds marks instead of positions
 };

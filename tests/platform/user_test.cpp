@@ -3,6 +3,7 @@
 #include <sim.h>
 
 #include <atomic>
+#include <climits>
 #include <thread>
 
 namespace {
@@ -36,6 +37,9 @@ char TitleMark(HWND window) {
 LRESULT CALLBACK Procedure(HWND window, UINT message, WPARAM wParam, LPARAM lParam) {
     if (Seen && NameOf(message)) {
         Seen->push_back(std::string(1, TitleMark(window)) + " " + NameOf(message));
+    }
+    if (message == WM_DESTROY) {
+        EXPECT_FALSE(DestroyWindow(window));  // it is being destroyed already
     }
     if (message == WM_USER) {
         return GetCurrentThreadId() == GetWindowThreadProcessId(window, nullptr) ? wParam + 1 : 0;
@@ -116,6 +120,9 @@ TEST_F(User, ClientAreaIsWhatWasAskedFor) {
             ASSERT_TRUE(GetClientRect(window, &client) && ClientToScreen(window, &origin));
             EXPECT_EQ(Text({client}), "(0,0,640,480)") << style;
             EXPECT_TRUE(origin.x == 100 && origin.y == 50) << style;
+            EXPECT_TRUE(SetWindowPos(window, nullptr, INT_MAX, INT_MIN, INT_MAX, -5, 0));
+            GetClientRect(window, &client);
+            EXPECT_EQ(client.bottom, 0);
         }
     }
 }

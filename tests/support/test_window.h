@@ -42,6 +42,11 @@ bool PumpMessages();
 // One pixel of the current read buffer as 0xAARRGGBB, counted from the lower left corner.
 uint32_t ReadPixel(int x, int y);
 
+// A function that wglGetProcAddress answers, with its type from glext.h or wglext.h.
+template <class Function> Function ExtensionProc(const char* name) {
+    return reinterpret_cast<Function>(reinterpret_cast<void*>(wglGetProcAddress(name)));
+}
+
 // For tests that must leave nothing open: unloads the driver at the end and compares the counts with those at the
 // start.
 class CountedTest : public testing::Test {

@@ -1,0 +1,244 @@
+#include <algorithm>
+
+#include "device/device.h"
+#include "geometry/immediate_batch.h"
+#include "hwback/hwback.h"
+
+constexpr int PartSize = 2048;  // vertices that get their indices at once
+
+// ---- The vertex data -----------------------------------------------------------------------------------------------
+
+static uint32_t VertexWords(const GLContext* context) {
+    return context->device.agp.vertexBytes / 4;
+}
+
+// Where glVertex may write up to before somebody has to look.
+static void SetWriteLimit(GLContext* context) {
+    const AgpCommandBuffer& agp = context->device.agp;
+    const auto room = std::max<ptrdiff_t>(agp.limit - agp.cursor, 0);
+    const auto part = static_cast<ptrdiff_t>(PartSize * VertexWords(context));
+    context->geometry.batch.writeLimit = *context->device.writeCursor + std::min(room, part);
+}
+
+static void OpenPrimitive(GLContext* context) {
+    DeviceState& device = context->device;
+    AgpCommandBuffer& agp = device.agp;
+    ImmediateBatch& batch = context->geometry.batch;
+    device.vertexBlockMode = true;
+    device.beginPrim[0](context, context->hw.primCodes[ClassOfMode(context->geometry.mode)], 0);
+    device.vertexBlockMode = false;
+    device.writeCursor = Config.directAGP ? &agp.cursor : &agp.stagingCursor;
+    batch.first = uint32_t(agp.cursor - agp.dataStart) / VertexWords(context);
+    batch.count = batch.drawn = 0;
+    SetWriteLimit(context);
+}
+
+// The vertices are written beside the buffer and copied when the primitive closes; it has to know their end.
+static void FollowStaging(GLContext* context) {
+    AgpCommandBuffer& agp = context->device.agp;
+    if (!Config.directAGP) {
+        agp.cursor = agp.dataStart + (agp.stagingCursor - agp.stagingMark);
+    }
+}
+
+// ---- Indices -------------------------------------------------------------------------------------------------------
+
+class IndexWriter {
+public:
+    explicit IndexWriter(GLContext* context)
+        : context(context),
+          base(context->geometry.batch.first),
+          next(reinterpret_cast<uint16_t*>(IndicesOfPrimitive(context)) + context->device.agp.indexCount) {}
+    ~IndexWriter() {
+        uint32_t* indices = IndicesOfPrimitive(context);
+        const auto count = uint32_t(next - reinterpret_cast<uint16_t*>(indices));
+        context->device.agp.indexCount = count;
+        context->device.queue.cursor = indices + (count + 1) / 2;
+    }
+    template <class... Vertices> void Add(Vertices... vertices) {
+        ((*next++ = uint16_t(base + uint32_t(vertices))), ...);
+    }
+
+private:
+    GLContext* context;
+    uint32_t base;
+    uint16_t* next;
+};
+
+static int AddQuad(IndexWriter& out, int i, bool smooth) {
+    if (smooth) {
+        out.Add(i, i + 1, i + 2, i, i + 2, i + 3);
+    } else {  // both triangles end in the vertex that gives the colour
+        out.Add(i, i + 1, i + 3, i + 1, i + 2, i + 3);
+    }
+    return i + 4;
+}
+
+static int AddQuadOfStrip(IndexWriter& out, int i, bool smooth) {
+    if (smooth) {
+        out.Add(i, i + 1, i + 2, i + 2, i + 1, i + 3);
+    } else {
+        out.Add(i, i + 1, i + 3, i + 2, i, i + 3);
+    }
+    return i + 2;
+}
+
+// Gives every primitive that is complete its indices; answers how far they go.
+static int WriteIndices(IndexWriter& out, GLenum mode, int i, int count, bool smooth) {
+    switch (mode) {
+        case GL_POINTS:
+            for (; i < count; ++i) {
+                out.Add(i);
+            }
+            return i;
+        case GL_LINES:
+            for (; i + 1 < count; i += 2) {
+                out.Add(i, i + 1);
+            }
+            return i;
+        case GL_LINE_LOOP:
+        case GL_LINE_STRIP:
+            for (i = std::max(i, 1); i < count; ++i) {
+                out.Add(i - 1, i);
+            }
+            return i;
+        case GL_TRIANGLES:
+            for (; i + 2 < count; i += 3) {
+                out.Add(i, i + 1, i + 2);
+            }
+            return i;
+        case GL_TRIANGLE_STRIP:
+            for (i = std::max(i, 2); i < count; ++i) {
+                const int odd = i & 1;
+                out.Add(i - 2 + odd, i - 1 - odd, i);
+            }
+            return i;
+        case GL_TRIANGLE_FAN:
+            for (i = std::max(i, 2); i < count; ++i) {
+                out.Add(0, i - 1, i);
+            }
+            return i;
+        case GL_POLYGON:
+            for (i = std::max(i, 2); i < count; ++i) {
+                out.Add(i - 1, i, 0);
+            }
+            return i;
+        case GL_QUADS:
+            while (i + 3 < count) {
+                i = AddQuad(out, i, smooth);
+            }
+            return i;
+        default:
+            while (i + 3 < count) {
+                i = AddQuadOfStrip(out, i, smooth);
+            }
+            return i;
+    }
+}
+
+static void DrawComplete(GLContext* context) {
+    ImmediateBatch& batch = context->geometry.batch;
+    FollowStaging(context);
+    IndexWriter out(context);
+    batch.drawn = WriteIndices(out, context->geometry.mode, batch.drawn, batch.count,
+                               context->validation.rasterModes & RMF_SMOOTH);
+}
+
+// ---- The batch -----------------------------------------------------------------------------------------------------
+
+void OpenDirectBatch(GLContext* context) {
+    context->geometry.batch.direct = true;
+    context->geometry.batch.stale = false;
+    OpenPrimitive(context);
+}
+
+struct SharedVertices {
+    int count;
+    int list[3];
+};
+
+// The vertices that primitives to come share with those before: among the first `count`, which all have been looked at.
+static SharedVertices FindShared(GLenum mode, int count, int drawn) {
+    SharedVertices shared = {};
+    int first = count - 1;
+    switch (mode) {
+        case GL_POINTS:
+        case GL_LINES:
+        case GL_TRIANGLES:
+        case GL_QUADS: first = drawn; break;
+        case GL_TRIANGLE_STRIP:  // an even number of vertices less keeps the winding
+        case GL_QUAD_STRIP: first = count - 2 - (count & 1); break;
+        case GL_LINE_STRIP: break;
+        default:
+            if (count > 1) {
+                shared.list[shared.count++] = 0;
+            }
+    }
+    for (int i = std::max(first, 0); i < count; ++i) {
+        shared.list[shared.count++] = i;
+    }
+    return shared;
+}
+
+// Goes on in a new primitive. The newest vertices may not have been looked at yet.
+static void ReopenPrimitive(GLContext* context, int newest) {
+    ImmediateBatch& batch = context->geometry.batch;
+    const GLenum mode = context->geometry.mode;
+    SharedVertices shared = FindShared(mode, batch.count - newest, batch.drawn);
+    // Lists and quadrilaterals begin at their first vertex; the others have drawn what these vertices complete.
+    const bool fromFirst = mode == GL_POINTS || mode == GL_LINES || mode == GL_TRIANGLES || mode >= GL_QUADS;
+    const int drawn = fromFirst && mode != GL_POLYGON ? 0 : shared.count;
+
+    const size_t words = VertexWords(context);
+    uint32_t vertices[4][16];
+    const uint32_t* written = *context->device.writeCursor - size_t(batch.count) * words;
+    int count = 0;
+    for (; count < shared.count; ++count) {
+        memcpy(vertices[count], written + size_t(shared.list[count]) * words, words * 4);
+    }
+    if (newest) {
+        memcpy(vertices[count++], written + size_t(batch.count - 1) * words, words * 4);
+    }
+    ClosePrimitive(context);
+    OpenPrimitive(context);
+    for (int i = 0; i < count; ++i) {
+        memcpy(*context->device.writeCursor, vertices[i], words * 4);
+        *context->device.writeCursor += words;
+    }
+    batch.count = count;
+    batch.drawn = drawn;
+}
+
+void MarkDirectBatchStale(GLContext* context) {
+    ImmediateBatch& batch = context->geometry.batch;
+    DrawComplete(context);
+    batch.stale = true;
+    batch.writeLimit = nullptr;
+}
+
+void ContinueDirectBatch(GLContext* context) {
+    const DeviceState& device = context->device;
+    ImmediateBatch& batch = context->geometry.batch;
+    if (batch.stale) {
+        batch.stale = false;
+        return ReopenPrimitive(context, 1);
+    }
+    DrawComplete(context);
+    const bool full = device.agp.cursor >= device.agp.limit || device.queue.cursor > device.queue.limit ||
+                      batch.first + uint32_t(batch.count) + PartSize > 0xFFFF;
+    if (full) {
+        ReopenPrimitive(context, 0);
+    } else {
+        SetWriteLimit(context);
+    }
+}
+
+void EndDirectBatch(GLContext* context) {
+    ImmediateBatch& batch = context->geometry.batch;
+    DrawComplete(context);
+    if (context->geometry.mode == GL_LINE_LOOP && batch.count > 0) {
+        IndexWriter(context).Add(batch.count - 1, 0);
+    }
+    batch.direct = false;
+    context->device.writeCursor = &context->device.agp.cursor;
+}

@@ -1,0 +1,11 @@
+// Vertices that glVertex writes into the chip's vertex data, drawn by 16-bit indices.
+#pragma once
+
+#include "context/context.h"
+
+void OpenDirectBatch(GLContext* context);
+// At the write limit: gives what is complete its indices, and makes room.
+void ContinueDirectBatch(GLContext* context);
+// The state is about to change: the next vertex goes into a new primitive.
+void MarkDirectBatchStale(GLContext* context);
+void EndDirectBatch(GLContext* context);

@@ -1,0 +1,258 @@
+// glBegin, glVertex, glEnd: gathers vertices and draws them in batches, or writes them straight into the chip's vertex
+// data and draws them by index.
+#include "device/device.h"
+#include "geometry/immediate_batch.h"
+#include "glcore/glcore.h"
+#include "icd/entries.h"
+
+// ---- Batches of records --------------------------------------------------------------------------------------------
+
+// What a batch that is drawn before its primitive ends leaves for the next one.
+struct Continuation {
+    int drawn;  // vertices that this batch draws
+    int kept;
+    int from[3];
+};
+
+static Continuation KeepLast(int drawn, int count, int kept) {
+    Continuation result = {drawn, kept, {}};
+    for (int i = 0; i < kept; ++i) {
+        result.from[i] = count - kept + i;
+    }
+    return result;
+}
+
+static Continuation ContinueAfter(GLenum mode, int count) {
+    static constexpr int minimum[10] = {1, 2, 2, 2, 3, 3, 3, 4, 4, 3};
+    const int odd = count & 1;
+    if (count < minimum[mode]) {
+        return KeepLast(0, count, count);
+    }
+    switch (mode) {
+        case GL_POINTS: return {count, 0, {}};
+        case GL_LINES:
+        case GL_TRIANGLES:
+        case GL_QUADS: {
+            const int rest = count % minimum[mode];
+            return KeepLast(count - rest, count, rest);
+        }
+        case GL_LINE_LOOP:
+        case GL_LINE_STRIP: return KeepLast(count, count, 1);
+        case GL_TRIANGLE_STRIP:
+        case GL_QUAD_STRIP:  // an even number before it keeps the winding
+            return KeepLast(count - odd, count, 2 + odd);
+        default: return {count, 2, {0, count - 1}};
+    }
+}
+
+static void CopyVertex(Vertex* to, const Vertex* from) {
+    *to = *from;
+    to->colors = &to->frontColor;
+}
+
+static void Render(GLContext* context, GLenum mode, int count) {
+    context->geometry.procs.render[mode](context, context->geometry.batch.records, count);
+}
+
+// Draws what is complete and goes on with the vertices that the rest needs.
+static void DrawPartOfBatch(GLContext* context) {
+    ImmediateBatch& batch = context->geometry.batch;
+    const GLenum mode = context->geometry.mode;
+    const Continuation next = ContinueAfter(mode, batch.count);
+    if (next.drawn == 0) {
+        return;
+    }
+    Vertex kept[3];  // drawing may change the records
+    for (int i = 0; i < next.kept; ++i) {
+        CopyVertex(&kept[i], &batch.records[next.from[i]]);
+    }
+    if (mode == GL_LINE_LOOP && !batch.split) {
+        CopyVertex(&batch.loopStart, &batch.records[0]);
+    }
+    if (mode == GL_POLYGON) {  // the edges between the parts are no boundaries
+        batch.records[next.drawn - 1].flags &= ~uint32_t(VertexEdge);
+        kept[0].flags &= ~uint32_t(VertexEdge);
+    }
+    batch.split = true;
+    Render(context, mode == GL_LINE_LOOP ? GL_LINE_STRIP : mode, next.drawn);
+    for (int i = 0; i < next.kept; ++i) {
+        CopyVertex(&batch.records[i], &kept[i]);
+    }
+    batch.count = next.kept;
+}
+
+static void DrawRestOfBatch(GLContext* context) {
+    ImmediateBatch& batch = context->geometry.batch;
+    const GLenum mode = context->geometry.mode;
+    if (mode == GL_LINE_LOOP && batch.split) {
+        CopyVertex(&batch.records[batch.count++], &batch.loopStart);
+        Render(context, GL_LINE_STRIP, batch.count);
+    } else if (batch.count > 0 && ContinueAfter(mode, batch.count).drawn > 0) {
+        Render(context, mode, batch.count);
+    }
+    batch.count = 0;
+}
+
+void FlushImmediateBatch(GLContext* context) {
+    ImmediateBatch& batch = context->geometry.batch;
+    if (!batch.open) {
+        return;
+    }
+    if (batch.direct) {
+        MarkDirectBatchStale(context);
+    } else {
+        DrawPartOfBatch(context);
+    }
+}
+
+// ---- glVertex ------------------------------------------------------------------------------------------------------
+
+static inline void AddVertex(float x, float y, float z, uint32_t size) {
+    GLContext* context = GetCurrentContext();
+    ImmediateBatch& batch = context->geometry.batch;
+    if (batch.direct) {
+        uint32_t* out = *context->device.writeCursor;
+        out[0] = FloatBits(x);
+        out[1] = FloatBits(y);
+        out[2] = FloatBits(z);
+        out = batch.packAttribs(context, out + 3);
+        *context->device.writeCursor = out;
+        ++batch.count;
+        if (out >= batch.writeLimit) {
+            ContinueDirectBatch(context);
+        }
+        return;
+    }
+    if (!batch.open) {
+        return;
+    }
+    if (batch.count == BatchSize) {
+        DrawPartOfBatch(context);
+    }
+    Vertex* vertex = &batch.records[batch.count++];
+    vertex->flags = context->geometry.edgeFlagBit | (size - 1) << VertexSizeShift;
+    vertex->object[0] = x;
+    vertex->object[1] = y;
+    vertex->object[2] = z;
+    vertex->object[3] = 1;
+    batch.copyAttribs(context, vertex);
+}
+
+void APIENTRY ExecVertex2fv(const GLfloat* v) {
+    AddVertex(v[0], v[1], 0, 2);
+}
+
+void APIENTRY ExecVertex3fv(const GLfloat* v) {
+    AddVertex(v[0], v[1], v[2], 3);
+}
+
+void APIENTRY ExecVertex4fv(const GLfloat* v) {
+    const float w = v[3];
+    if (w == 0) {  // as good as infinitely far
+        AddVertex(1000000, 1000000, 1000000, 4);
+    } else {
+        AddVertex(v[0] / w, v[1] / w, v[2] / w, 4);
+    }
+}
+
+// ---- glBegin and glEnd ---------------------------------------------------------------------------------------------
+
+static void NoteColorChange(GLContext* context) {
+    context->geometry.batch.colorChanged = true;
+}
+
+void APIENTRY ExecBegin(GLenum mode) {
+    GLContext* context = GetContextOutsideBegin();
+    if (!context) {
+        return;
+    }
+    if (mode > GL_POLYGON) {
+        return SetGLError(GL_INVALID_ENUM);
+    }
+    GeometryState& geometry = context->geometry;
+    const bool quads = mode == GL_QUADS || mode == GL_QUAD_STRIP,
+               wereQuads = geometry.mode == GL_QUADS || geometry.mode == GL_QUAD_STRIP;
+    if (quads != wereQuads && context->state.polygon.frontMode == GL_LINE) {
+        MarkDirty(context, DIRTY_POLYGON);  // quadrilaterals have outlines of their own
+    }
+    geometry.mode = mode;
+    ValidatePending(context);
+    context->validation.beginState = InsideBegin;
+    ImmediateBatch& batch = geometry.batch;
+    batch.open = true;
+    batch.split = false;
+    batch.count = 0;
+    geometry.lineStarted = false;
+    if (!context->hw.softwareTnl && !context->hw.fallback[PrimTriangles]) {
+        // The chip takes the packed colour; what else follows the current colour can wait for the last one.
+        batch.colorMaterial = geometry.procs.colorMaterial;
+        batch.colorChanged = false;
+        geometry.procs.colorMaterial = NoteColorChange;
+    }
+    if (context->hw.directAllowed) {
+        OpenDirectBatch(context);
+    }
+}
+
+void APIENTRY ExecEnd() {
+    GLContext* context = GetCurrentContext();
+    if (context->validation.beginState != InsideBegin) {
+        return SetGLError(GL_INVALID_OPERATION);
+    }
+    ImmediateBatch& batch = context->geometry.batch;
+    if (batch.direct) {
+        EndDirectBatch(context);
+    } else {
+        DrawRestOfBatch(context);
+    }
+    batch.open = false;
+    context->validation.beginState = StateValid;
+    if (batch.colorMaterial) {
+        context->geometry.procs.colorMaterial = batch.colorMaterial;
+        batch.colorMaterial = nullptr;
+        if (batch.colorChanged) {
+            context->geometry.procs.colorMaterial(context);
+        }
+    }
+}
+
+// ---- glRect --------------------------------------------------------------------------------------------------------
+
+static void DrawRectAsQuad(GLContext*, float x1, float y1, float x2, float y2) {
+    DispatchBegin(GL_QUADS);
+    DispatchVertex2f(x1, y1);
+    DispatchVertex2f(x2, y1);
+    DispatchVertex2f(x2, y2);
+    DispatchVertex2f(x1, y2);
+    DispatchEnd();
+}
+
+template <class T> static void DrawRect(T x1, T y1, T x2, T y2) {
+    if (GLContext* context = GetContextOutsideBegin()) {
+        ValidatePending(context);
+        context->geometry.procs.rectangle(context, float(x1), float(y1), float(x2), float(y2));
+    }
+}
+
+#define RECT_ENTRIES(suffix, T)                                   \
+    void APIENTRY ExecRect##suffix(T x1, T y1, T x2, T y2) {      \
+        DrawRect(x1, y1, x2, y2);                                 \
+    }                                                             \
+    void APIENTRY ExecRect##suffix##v(const T* v1, const T* v2) { \
+        DrawRect(v1[0], v1[1], v2[0], v2[1]);                     \
+    }
+RECT_ENTRIES(d, GLdouble)
+RECT_ENTRIES(f, GLfloat)
+RECT_ENTRIES(i, GLint)
+RECT_ENTRIES(s, GLshort)
+
+// ---- Set-up --------------------------------------------------------------------------------------------------------
+
+bool InitBatchPath(GLContext* context) {
+    context->geometry.batchInstalled = true;
+    context->geometry.procs.rectangle = DrawRectAsQuad;
+    for (Vertex& record : context->geometry.batch.records) {
+        record.colors = &record.frontColor;
+    }
+    return true;
+}

@@ -1,0 +1,178 @@
+// Where the chip draws: the colour buffer with its format and masks, the depth buffer and its coarse companion.
+#include "device/buffers.h"
+#include "device/chip.h"
+#include "device/hw_context.h"
+#include "glcore/glcore.h"
+#include "hwback/validators.h"
+
+struct ColorFormatRow {
+    int bits;
+    uint32_t redMask, alphaMask;
+    uint32_t code, writableAlpha;
+};
+constexpr uint32_t AnyAlpha = 1;
+// The first match counts.
+static constexpr ColorFormatRow ColorFormats[] = {
+    {32, 0xFF0000, 0, 0x34, 0xFF000000},
+    {32, 0xFF0000, 0x10000000, 0x30, 0xFF000000},
+    {32, 0xFF0000, 0xC0000000, 0x31, 0xFF000000},
+    {32, 0xFF0000, 0xF0000000, 0x32, 0xFF000000},
+    {32, 0xFF0000, 0xFF000000, 0x33, 0xFF000000},
+    {32, 0xFF, 0, 0x74, 0xFF000000},
+    {32, 0xFF, 0x10000000, 0x70, 0xFF000000},
+    {32, 0xFF, 0xC0000000, 0x71, 0xFF000000},
+    {32, 0xFF, 0xF0000000, 0x72, 0xFF000000},
+    {32, 0xFF, 0xFF000000, 0x73, 0xFF000000},
+    {16, 0xF800, AnyAlpha, 0x11, 0},
+    {16, 0x7C00, 0x8000, 0x12, 0x8000},
+    {16, 0x7C00, AnyAlpha, 0x10, 0},
+    {16, 0xF00, 0xF000, 0x13, 0xF000},
+};
+
+static const ColorFormatRow* FindColorFormat(const Visual& visual, int bits) {
+    for (const ColorFormatRow& row : ColorFormats) {
+        if (row.bits == bits && row.redMask == visual.redMask &&
+            (row.alphaMask == AnyAlpha || row.alphaMask == visual.alphaMask)) {
+            return &row;
+        }
+    }
+    return nullptr;
+}
+
+static void Commit(GLContext* context, uint32_t address) {
+    HwState& hw = context->hw;
+    if (hw.sent[address] != hw.built[address]) {
+        hw.sent[address] = hw.built[address];
+        hw.dirty |= REG_DIRTY_COLORBUF;
+    }
+}
+
+static uint32_t ReverseNibble(uint32_t value) {
+    return (value & 1) << 3 | (value & 2) << 1 | (value & 4) >> 1 | (value & 8) >> 3;
+}
+
+static void BuildColorFormat(GLContext* context) {
+    RegisterImage& image = context->hw.built;
+    const Visual& visual = context->visual;
+    const ColorBufferState& state = context->state.colorBuffer;
+    const uint32_t modes = context->validation.rasterModes;
+    const BufferRecord* record = context->buffers.draw ? context->buffers.draw->record : nullptr;
+    const ColorFormatRow* format = FindColorFormat(visual, record ? record->bytesPerPixel * 8 : 0);
+
+    constexpr uint32_t copy = 0xC;
+    const uint32_t logicOp = modes & RMF_LOGIC_OP ? ReverseNibble(state.logicOp - GL_CLEAR) : copy;
+    image[REG_COLORBUF] = (image[REG_COLORBUF] & 0xF000FFFF) | (format ? format->code : 0) << 16 | logicOp << 24;
+
+    SetBits(image[REG_ENABLE1], 1u << 14, modes & RMF_WRITE_MASK && format);
+    if (modes & RMF_WRITE_MASK && format) {
+        const bool on = state.drawBuffer != GL_NONE;
+        const uint32_t masks[4] = {visual.redMask, visual.greenMask, visual.blueMask, format->writableAlpha};
+        uint32_t mask = 0;
+        for (int i = 0; i < 4; ++i) {
+            mask |= on && state.colorMask[i] ? masks[i] : 0;
+        }
+        image[REG_COLOR_MASK] = mask;
+    }
+    Commit(context, REG_COLOR_MASK);
+}
+
+// Points the chip at a record, which lies in video memory.
+static void BuildColorTarget(GLContext* context, const BufferRecord& record) {
+    RegisterImage& image = context->hw.built;
+    const uint32_t base = context->device.bufferAddressBase = GetPrimaryOffset();
+    auto chipAddress = [base](const uint8_t* address) {
+        return (uint32_t(reinterpret_cast<uintptr_t>(address)) - base) / 2;
+    };
+    image[REG_COLORBUF] = (image[REG_COLORBUF] & ~0xFFFu) | (uint32_t(record.pitchBytes) / 4 & 0xFFF);
+    image[REG_COLOR_ADDR] = chipAddress(record.address);
+    if (record.secondAddress) {
+        context->hw.sent[REG_COLOR_ADDR2] = image[REG_COLOR_ADDR2] = chipAddress(record.secondAddress);
+    }
+}
+
+// The supersampled image of a back buffer; some of it the engine does by itself.
+static const BufferRecord& ChooseBackBuffer(GLContext* context) {
+    const DrawableBuffers& drawable = *context->buffers.drawable;
+    uint32_t& control = context->hw.built[REG_BUFCTL];
+    control &= ~0x80400u;
+    context->device.fsaaOn &= drawable.supersampled.surface != nullptr;
+    if (!context->device.fsaaOn) {
+        return drawable.back;
+    }
+    control |= Config.fsaaMode == 17 ? 0x88000u : Config.fsaaMode == 19 ? 0x400u : 0u;
+    if (Config.fsaaMode & 16) {
+        context->hw.built[REG_ENABLE1] &= ~(1u << 13);
+    }
+    return drawable.supersampled;
+}
+
+static void BuildCoarseZ(GLContext* context, uint32_t base) {
+    const BufferRecord& coarse = context->buffers.drawable->coarseZ;
+    RegisterImage& image = context->hw.built;
+    if (!coarse.address || !context->device.coarseZOn) {
+        return;
+    }
+    constexpr uint32_t modes[] = {0, 1u << 28, 0, 1u << 28 | 1u << 30, 1u << 30};
+    image[REG_BUFCTL] = (image[REG_BUFCTL] & ~(1u << 28 | 1u << 30)) | modes[Config.coarseZMode % 5];
+    const auto pitch = uint32_t(coarse.pitchBytes);
+    const uint32_t words[] = {
+        uint32_t(reinterpret_cast<uintptr_t>(coarse.address)) - base,
+        image[REG_COARSE_Z + 4],
+        (pitch << 14 | pitch) & 0x0FFFFFFF,
+        (image[REG_COARSE_Z + 12] & 0xFFFF0000) | (uint32_t(coarse.width) >> 2 & 0xFF) << 8 |
+            (uint32_t(coarse.height) >> 2 & 0xFF),
+    };
+    for (uint32_t i = 0; i < 4; ++i) {
+        image[REG_COARSE_Z + i * 4] = context->hw.sent[REG_COARSE_Z + i * 4] = words[i];
+    }
+    if (ChipFamily == 2048) {
+        SetBits(image[REG_BUFCTL2], 1u << 8, coarse.height & 0x400);
+        context->hw.sent[REG_BUFCTL2] = image[REG_BUFCTL2];
+    }
+}
+
+static void BuildDepthTarget(GLContext* context) {
+    const DrawableBuffers& drawable = *context->buffers.drawable;
+    const BufferRecord& depth = drawable.depth;
+    if (!depth.surface || !(context->visual.hasDepth || context->visual.hasStencil)) {
+        return;
+    }
+    RegisterImage& image = context->hw.built;
+    const uint32_t base = context->device.bufferAddressBase;
+    auto chipAddress = [base](const uint8_t* address) {
+        return (uint32_t(reinterpret_cast<uintptr_t>(address)) - base) / 4;
+    };
+    image[REG_DEPTH] = (image[REG_DEPTH] & ~0xFFFu) | (uint32_t(depth.pitchBytes) / 4 & 0xFFF);
+    image[REG_DEPTH_ADDR] = chipAddress(depth.address);
+    if (drawable.stereoDepth.address) {
+        image[REG_DEPTH_ADDR2] = context->hw.sent[REG_DEPTH_ADDR2] = chipAddress(drawable.stereoDepth.address);
+    }
+    BuildCoarseZ(context, base);
+}
+
+void PickDrawBufferProcsHw(GLContext* context) {
+    PickDrawBufferProcs(context);
+    const DrawableBuffers* drawable = context->buffers.drawable;
+    if (!drawable) {
+        return;
+    }
+    BuildColorFormat(context);
+    ValidateHwAlphaTest(context);
+    const uint32_t drawn = context->buffers.drawBits;
+    const bool toFront = drawn & MaskFront && drawable->front.surface && drawable->front.address;
+    if (toFront) {
+        BuildColorTarget(context, drawable->front);
+    }
+    if (IsQM6OrQN3()) {
+        SetBufferBaseOffset(context, toFront);
+    }
+    if (drawn & MaskBack) {
+        const BufferRecord& back = ChooseBackBuffer(context);
+        if (back.surface) {
+            BuildColorTarget(context, back);
+        }
+    }
+    Commit(context, REG_COLORBUF);
+    Commit(context, REG_COLOR_ADDR);
+    BuildDepthTarget(context);
+}

@@ -1,0 +1,54 @@
+// What the chip can't draw, and where glVertex may write into its vertex data.
+#include <algorithm>
+
+#include "device/command_queue.h"
+#include "hwback/validators.h"
+
+static bool BuffersMissing(const GLContext* context) {
+    return context->buffers.lockMask & ~context->buffers.drawable->mask;
+}
+
+static bool StencilOutOfReach(const GLContext* context) {
+    return context->validation.rasterModes & RMF_STENCIL && context->visual.depthBits == 16;
+}
+
+// The emulations need a texture unit and a vertex format for it.
+static bool EmulationLacksUnit(const GLContext* context) {
+    return context->hw.emulationUnitOn && context->textures.activeCount == (ChipFamily == 2048 ? 4 : 2);
+}
+
+void ChooseHwPrimFallback(GLContext* context) {
+    HwState& hw = context->hw;
+    const bool noChip = ChipFamily < 1024;
+    const bool volumes = ChipFamily == 1024 && context->textures.kinds & 0x66666666;
+    const bool unable = StencilOutOfReach(context) || context->renderMode != GL_RENDER || BuffersMissing(context) ||
+                        volumes || EmulationLacksUnit(context);
+    const bool all = noChip || (unable && !(context->appPatchFlags & PatchNoFallback));
+    std::fill_n(hw.fallback, PrimCodeCount, uint8_t(all));
+    const bool conformance = context->applicationId == AppConformTest && !(context->appPatchFlags & PatchNoFallback);
+    if (conformance && context->validation.rasterModes & RMF_FRAGMENT_FOG) {
+        hw.fallback[PrimPoints] = true;
+    }
+    if (conformance && context->validation.rasterModes & RMF_LINE_STIPPLE) {
+        hw.fallback[PrimLines] = true;
+    }
+    const bool software =
+        hw.softwareTnl || hw.fallback[PrimPoints] || hw.fallback[PrimLines] || hw.fallback[PrimTriangles];
+    if (software && !hw.swPathsActive) {  // derived values of lights and textures weren't kept meanwhile
+        context->validation.dirtyGroups |= DIRTY_GENERIC | DIRTY_LIGHTING | DIRTY_ARRAYS | DIRTY_TEXTURE;
+    }
+    hw.swPathsActive = software;
+}
+
+void UpdateDirectVertexBar(GLContext* context) {
+    HwState& hw = context->hw;
+    const AttribState& state = context->state;
+    const PolygonState& polygon = state.polygon;
+    const bool everyFaceCulled = state.enable.bits & EnableCullFace && polygon.cullFace == GL_FRONT_AND_BACK;
+    const bool processesShare = (ChipModel == 2049 || ChipModel == 2050) && SharesEngine(context);
+    hw.directAllowed = Config.commandMode == 2 && context->device.bufferMode && !Config.disableFastToAGP &&
+                       ChipModel != 1025 && !hw.softwareTnl && !hw.vertexStageOn && hw.emulation == Emulation::None &&
+                       !(context->textures.kinds & 0xEEEEEEEE) && state.point.integerSize == 1 &&
+                       state.line.integerWidth == 1 && polygon.frontMode == GL_FILL && !everyFaceCulled &&
+                       !processesShare && !(ChipFamily < 2048 && state.enable.bits & EnableLineStipple);
+}

@@ -1,0 +1,172 @@
+// Chooses what draws each class of primitives, and the vertex format that goes with it.
+#include <algorithm>
+
+#include "device/device.h"
+#include "glcore/glcore.h"
+#include "hwback/hwback.h"
+#include "hwback/render_runs.h"
+#include "hwback/validators.h"
+#include "hwemit/hwemit.h"
+#include "swrast/swrast.h"
+
+static bool IsSmooth(const GLContext* context) {
+    return context->validation.rasterModes & RMF_SMOOTH;
+}
+
+// ---- Vertices that the chip transforms -----------------------------------------------------------------------------
+
+HwVertexContent HwContentOf(const GLContext* context) {
+    const uint32_t enables = context->state.enable.bits;
+    if (enables & EnableLighting) {
+        return enables & EnableColorMaterial ? ContentNormalColor : ContentNormal;
+    }
+    return enables & EnableColorSum ? ContentTwoColors : ContentColor;
+}
+
+// Some unit has a third coordinate, or an emulation follows units that have formats of their own.
+static bool NeedsGeneralLayout(const GLContext* context) {
+    return ChipFamily == 2048 && context->textures.kinds & 0xEEEEEEEE;
+}
+
+static int SetsOf(const GLContext* context, bool extra) {
+    return std::min(context->textures.activeCount + (extra ? 1 : 0), 3);
+}
+
+template <class Proc> static Proc PickEmitter(GLContext* context, PrimClass primClass, bool extraSet,
+                                              HwEmitter<Proc> (*find)(const GLContext*, HwVertexContent, int, bool)) {
+    const HwEmitter<Proc> emitter =
+        find(context, HwContentOf(context), SetsOf(context, extraSet), NeedsGeneralLayout(context));
+    VertexFormatDesc& format = context->hw.formats[primClass];
+    if (memcmp(&format, &emitter.format, sizeof format) != 0) {
+        format = emitter.format;
+        context->hw.reopenRequest = true;
+    }
+    return emitter.emit;
+}
+
+template <class Proc> static void Install(PrimitiveSlot<Proc>& slot, Proc proc) {
+    slot.proc = slot.real = proc;
+}
+
+static void SetSetupWord(GLContext* context, PrimClass primClass, uint32_t word) {
+    uint32_t& current = context->hw.setupWords[primClass];
+    context->hw.reopenRequest |= current != word;
+    current = word;
+}
+
+static void PutRenderProcs(GLContext* context, GLenum first, GLenum last, const RenderProc* procs) {
+    std::copy(procs + first, procs + last + 1, context->geometry.procs.render + first);
+}
+
+// Nothing draws the mode.
+static constexpr RenderProc NoRenderProcs[10] = {Nop, Nop, Nop, Nop, Nop, Nop, Nop, Nop, Nop, Nop};
+
+// ---- Points --------------------------------------------------------------------------------------------------------
+
+static void BuildPointParams(GLContext* context) {
+    HwState& hw = context->hw;
+    const PointState& point = context->state.point;
+    const uint32_t sizes[3] = {FloatBits(point.size), FloatBits(point.sizeMin), FloatBits(point.sizeMax)};
+    const bool attenuated = point.attenuation[0] != 1 || point.attenuation[1] != 0 || point.attenuation[2] != 0;
+    for (uint32_t i = 0; i < 3; ++i) {
+        hw.built[REG_POINT_PARAM + i * 4] = hw.sent[REG_POINT_PARAM + i * 4] = sizes[i];
+        hw.sent[REG_POINT_PARAM3 + i * 4] = FloatBits(point.attenuation[i]);
+    }
+    SetBits(hw.built[REG_TNL_CTL2048], 8, attenuated);
+    SetBits(hw.built[REG_ENABLE1], 0x80000, context->state.enable.bits & EnablePointSmooth);
+    hw.dirty |= REG_DIRTY_POINT_PARAM;
+}
+
+void PickHwPointProcs(GLContext* context) {
+    HwState& hw = context->hw;
+    if (hw.fallback[PrimPoints] || hw.softwareTnl) {
+        PickPointProcs(context);
+        PutRenderProcs(context, GL_POINTS, GL_POINTS, NoRenderProcs);
+        return;
+    }
+    const bool smooth = ChipFamily == 2048 && context->state.enable.bits & EnablePointSmooth;
+    if (ChipFamily == 2048) {
+        BuildPointParams(context);
+    }
+    Install(context->geometry.procs.point, PickEmitter(context, ClassPoints, smooth, FindPointEmitterHw));
+    hw.primCodes[ClassPoints] = PrimPoints;
+    SetSetupWord(context, ClassPoints, HwPrimFuncs.setupBits | 0x11B02020);
+    PutRenderProcs(context, GL_POINTS, GL_POINTS, HwRenderProcs);
+}
+
+// ---- Lines ---------------------------------------------------------------------------------------------------------
+
+void PickHwLineProcs(GLContext* context) {
+    HwState& hw = context->hw;
+    if (hw.fallback[PrimLines] || hw.softwareTnl) {
+        PickLineProcs(context);
+        PutRenderProcs(context, GL_LINES, GL_LINE_STRIP, NoRenderProcs);
+        return;
+    }
+    Install(context->geometry.procs.line, PickEmitter(context, ClassLines, hw.emulationUnitOn, FindLineEmitterHw));
+    hw.primCodes[ClassLines] = PrimLines;
+    constexpr uint32_t shading = 0x70000020;  // decided at the end of validation
+    SetSetupWord(context, ClassLines, (hw.setupWords[ClassLines] & shading) | HwPrimFuncs.setupBits | 0x01B02004);
+    PutRenderProcs(context, GL_LINES, GL_LINE_STRIP, HwRenderProcs);
+}
+
+// ---- Triangles -----------------------------------------------------------------------------------------------------
+
+static void PickFacing(GLContext* context) {
+    // A positive area on the screen is a front face, or a back face.
+    const bool positiveIsFront = (context->state.polygon.frontFace == GL_CCW) != context->window.yInverted;
+    context->raster.facingOfSign[1] = positiveIsFront ? 0 : 1;
+    context->raster.facingOfSign[0] = positiveIsFront ? 1 : 0;
+}
+
+// The older family draws only filled triangles; the newer one outlines them itself, but would show the diagonals of
+// quadrilaterals.
+static void PickPolygonMode(GLContext* context, TriangleProc emitter) {
+    HwState& hw = context->hw;
+    GeometryProcs& procs = context->geometry.procs;
+    const GLenum polygonMode = context->state.polygon.frontMode, mode = context->geometry.mode;
+    hw.primCodes[ClassTriangles] = PrimTriangles;
+    hw.quad = RenderQuadAsTris;
+    hw.quadStrip = IsSmooth(context) ? RenderQuadStripAsTris : RenderQuadStripAsTrisFlat;
+    Install(procs.triangle, emitter);
+    PutRenderProcs(context, GL_TRIANGLES, GL_POLYGON, HwRenderProcs);
+
+    if (ChipFamily == 2048) {
+        const uint32_t code = polygonMode == GL_FILL ? 3 : polygonMode == GL_LINE ? 2 : 1;
+        hw.built[REG_BUFCTL] = (hw.built[REG_BUFCTL] & ~0x60000u) | code << 17;
+    }
+    const bool asLines = polygonMode == GL_LINE && (ChipFamily < 2048 || mode == GL_QUADS || mode == GL_QUAD_STRIP);
+    if (polygonMode == GL_LINE) {
+        procs.render[GL_POLYGON] = HwRenderPolygonOutline;
+    }
+    if (asLines) {
+        hw.primCodes[ClassTriangles] = hw.primCodes[ClassLines];
+        hw.quad = RenderQuadAsLines;
+        hw.quadStrip = RenderQuadStripAsLines;
+    }
+    if (ChipFamily < 2048 && polygonMode == GL_LINE) {
+        Install(procs.triangle, TriangleProc(RenderTriAsLines));
+    } else if (ChipFamily < 2048 && polygonMode == GL_POINT) {
+        hw.primCodes[ClassTriangles] = hw.primCodes[ClassPoints];
+        hw.quad = hw.quadStrip = RenderQuadAsPoints;
+        Install(procs.triangle, TriangleProc(RenderTriAsPoints));
+    }
+}
+
+void PickHwTriangleProcs(GLContext* context) {
+    HwState& hw = context->hw;
+    PickFacing(context);
+    if (hw.fallback[PrimTriangles] || hw.softwareTnl) {
+        PickTriangleProcs(context);
+        PutRenderProcs(context, GL_TRIANGLES, GL_POLYGON, NoRenderProcs);
+        return;
+    }
+    PickPolygonMode(context, PickEmitter(context, ClassTriangles, hw.emulationUnitOn, FindTriangleEmitterHw));
+    constexpr uint32_t kept = 0xF0000000;  // culling and shading
+    SetSetupWord(context, ClassTriangles, (hw.setupWords[ClassTriangles] & kept) | HwPrimFuncs.setupBits | 0x01B02008);
+    const PolygonState& polygon = context->state.polygon;
+    if (context->state.enable.bits & EnableCullFace && polygon.cullFace == GL_FRONT_AND_BACK) {
+        Install(context->geometry.procs.triangle, TriangleProc(DiscardTriangle));
+        PutRenderProcs(context, GL_TRIANGLES, GL_POLYGON, NoRenderProcs);
+    }
+}

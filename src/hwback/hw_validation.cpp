@@ -1,0 +1,82 @@
+// Turns everything that changed since the last primitive into registers and procedures.
+#include "glcore/glcore.h"
+#include "hwback/hwback.h"
+#include "hwback/tnl_registers.h"
+#include "hwback/validators.h"
+
+// Groups of state that a few registers follow, without a choice of procedures.
+constexpr uint32_t RegisterGroups =
+    DIRTY_DEPTH | DIRTY_SCISSOR | DIRTY_TEXTURE | DIRTY_BLEND | DIRTY_FOG | DIRTY_POLYGON_OFFSET | DIRTY_VIEWPORT;
+
+static void ChooseTransform(GLContext* context) {
+    HwState& hw = context->hw;
+    uint32_t& dirty = context->validation.dirtyGroups;
+    if (dirty & (DIRTY_GENERIC | DIRTY_LIGHTING | DIRTY_TEXTURE | DIRTY_TRANSFORM)) {
+        const uint32_t kinds = context->textures.kinds;
+        PickUnitTextures(context);
+        dirty |= context->textures.kinds != kinds ? DIRTY_GENERIC : 0u;
+    }
+    const bool software = NeedSoftwareTnl(context);
+    if (software != hw.softwareTnl) {
+        hw.softwareTnl = software;
+        hw.reopenRequest = true;
+        dirty |= DIRTY_ALL;
+    }
+}
+
+static void ValidateRegisters(GLContext* context) {
+    const uint32_t dirty = context->validation.dirtyGroups;
+    const ContextProcs& procs = context->procs;
+    if (dirty & DIRTY_TEXTURE) {
+        procs.pickTextures(context);
+    }
+    if (dirty & DIRTY_BLEND) {
+        procs.pickBlend(context);
+        ValidateHwAlphaTest(context);
+    }
+    if (dirty & DIRTY_DEPTH) {
+        procs.pickDepth(context);
+    }
+    if (dirty & DIRTY_VIEWPORT) {
+        context->hw.dirty |= REG_DIRTY_VIEWPORT;
+    }
+    if (dirty & DIRTY_SCISSOR) {
+        const WindowTransform& window = context->window;
+        ComputeClipBox(context);
+        SetHwClipRect(context, window.clipBox.x0 - window.originX, window.clipBox.y0 - window.originY,
+                      window.clipBox.x1 - window.originX, window.clipBox.y1 - window.originY);
+    }
+    if (dirty & DIRTY_POLYGON_OFFSET) {
+        ValidateHwPolygonOffset(context);
+    }
+}
+
+void ValidateHwState(GLContext* context) {
+    HwState& hw = context->hw;
+    ValidationState& validation = context->validation;
+    hw.generatedCodeDirty |= validation.dirtyGroups;
+    hw.statePending = true;
+    if (validation.dirtyGroups & ~uint32_t(DIRTY_TRANSFORM)) {
+        ChooseTransform(context);
+    }
+    if (validation.dirtyGroups & DIRTY_TRANSFORM) {
+        hw.dirty |= REG_DIRTY_MODELVIEW;
+    }
+    if (context->procs.validateVertexState(context)) {
+        ValidateHwFog(context);
+        ChooseHwPrimFallback(context);
+        if (context->textures.unitsUnchanged && !(validation.dirtyGroups & ~RegisterGroups)) {
+            ValidateRegisters(context);
+        } else {
+            validation.dirtyGroups |= validation.dirtyGroups & (DIRTY_TEXTURE | DIRTY_BLEND) ? DIRTY_GENERIC : 0u;
+            ValidateHwLighting(context);
+            context->procs.validateAndPick(context);
+        }
+        CommitHwRegisterImages(context);
+    }
+    if (hw.texDirty || hw.stageDirty) {
+        hw.dirty |= REG_DIRTY_ENABLE1;
+    }
+    UpdateDirectVertexBar(context);
+    validation.dirtyGroups = validation.dirtyTables = 0;
+}

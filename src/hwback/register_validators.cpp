@@ -1,0 +1,293 @@
+// From GL state to the chip's registers: depth, stencil, blending, alpha test, culling, offset; and the comparison that
+// finds what has to be sent.
+#include "device/device.h"
+#include "glcore/glcore.h"
+#include "hwback/hwback.h"
+#include "hwback/validators.h"
+#include "swrast/swrast.h"
+
+static bool HasMode(const GLContext* context, uint32_t flag) {
+    return context->validation.rasterModes & flag;
+}
+
+static void Commit(GLContext* context, uint32_t address, uint32_t dirtyBit) {
+    HwState& hw = context->hw;
+    if (hw.sent[address] != hw.built[address]) {
+        hw.sent[address] = hw.built[address];
+        hw.dirty |= dirtyBit;
+    }
+}
+
+// ---- Depth and stencil ---------------------------------------------------------------------------------------------
+
+static void ValidateDepthTest(GLContext* context) {
+    constexpr uint32_t test = 0x80000, write = 0x100000, updateCoarse = 0x08000000;
+    RegisterImage& image = context->hw.built;
+    const DepthState& depth = context->state.depth;
+    const bool on = HasMode(context, RMF_DEPTH), writes = on && depth.writeMask;
+    SetBits(image[REG_ENABLE0], test, on);
+    SetBits(image[REG_ENABLE0], write, writes);
+    if (!on) {
+        return;
+    }
+    const bool lessAsLequal = depth.func == GL_LESS && context->appPatchFlags & PatchLessAsLequal;
+    const uint32_t function = lessAsLequal ? GL_LEQUAL - GL_NEVER : depth.func - GL_NEVER;
+    image[REG_DEPTH] = (image[REG_DEPTH] & ~0x70000u) | (function & 7) << 16;
+    if (writes && context->device.coarseZOn) {
+        image[REG_BUFCTL] |= updateCoarse;
+    } else if (!writes && ChipFamily == 1024) {
+        image[REG_BUFCTL] &= ~updateCoarse;
+    }
+}
+
+static uint32_t StencilActionCode(GLenum action) {
+    switch (action) {
+        case GL_ZERO: return 1;
+        case GL_REPLACE: return 2;
+        case GL_INCR: return 3;
+        case GL_DECR: return 4;
+        case GL_INVERT: return 5;
+        case GL_INCR_WRAP_EXT: return 6;
+        case GL_DECR_WRAP_EXT: return 7;
+        default: return 0;
+    }
+}
+
+static void ValidateStencilTest(GLContext* context) {
+    constexpr uint32_t write = 0x100000, stencil = 0x400000, masked = 0x800;
+    RegisterImage& image = context->hw.built;
+    const StencilState& state = context->state.stencil;
+    const bool on = HasMode(context, RMF_STENCIL);
+    SetBits(image[REG_ENABLE0], stencil, on);
+    SetBits(image[REG_ENABLE1], masked, false);
+    if (!on) {
+        return;
+    }
+    const uint32_t writeMask = uint32_t(state.writeMask & 0xFF) << 24;
+    if (!(image[REG_ENABLE0] & write)) {  // depth keeps its part of the words
+        image[REG_ENABLE0] |= write;
+        image[REG_ENABLE1] |= masked;
+        image[REG_DEPTH_MASK] = writeMask;
+        context->hw.sent[REG_DEPTH_MASK] = writeMask;
+    }
+    image[REG_STENCIL_0] =
+        uint32_t(state.valueMask & 0xFF) | uint32_t(state.reference & 0xFF) << 8 | ((state.func - GL_NEVER) & 7) << 24;
+    image[REG_STENCIL_1] = writeMask | StencilActionCode(state.fail) << 20 | StencilActionCode(state.depthFail) << 16 |
+                           StencilActionCode(state.depthPass) << 12;
+    Commit(context, REG_STENCIL_0, REG_DIRTY_STENCIL);
+    Commit(context, REG_STENCIL_1, REG_DIRTY_STENCIL);
+}
+
+void ValidateHwDepthState(GLContext* context) {
+    PickDepthTestProc(context);
+    ValidateDepthTest(context);
+    ValidateStencilTest(context);
+}
+
+// ---- Blending and alpha test ---------------------------------------------------------------------------------------
+
+struct BlendFactorRow {
+    GLenum factor;
+    uint8_t source, destination;
+};
+static constexpr BlendFactorRow BlendFactors[] = {
+    {GL_ZERO, 0, 0},
+    {GL_ONE, 1, 1},
+    {GL_SRC_COLOR, 2, 2},
+    {GL_ONE_MINUS_SRC_COLOR, 3, 3},
+    {GL_SRC_ALPHA, 4, 4},
+    {GL_ONE_MINUS_SRC_ALPHA, 5, 5},
+    {GL_DST_ALPHA, 6, 6},
+    {GL_ONE_MINUS_DST_ALPHA, 7, 7},
+    {GL_DST_COLOR, 8, 8},
+    {GL_ONE_MINUS_DST_COLOR, 9, 9},
+    {GL_SRC_ALPHA_SATURATE, 10, 10},
+    {GL_CONSTANT_COLOR, 11, 13},
+    {GL_ONE_MINUS_CONSTANT_COLOR, 12, 14},
+    {GL_CONSTANT_ALPHA, 13, 15},
+    {GL_ONE_MINUS_CONSTANT_ALPHA, 14, 16},
+};
+
+static const BlendFactorRow& FindBlendFactor(GLenum factor) {
+    for (const BlendFactorRow& row : BlendFactors) {
+        if (row.factor == factor) {
+            return row;
+        }
+    }
+    return BlendFactors[0];
+}
+
+static uint32_t BlendEquationCode(GLenum equation) {
+    switch (equation) {
+        case GL_FUNC_SUBTRACT: return 1;
+        case GL_MAX: return 2;
+        case GL_MIN: return 3;
+        case GL_FUNC_REVERSE_SUBTRACT: return ChipFamily == 2048 ? 5 : 0;  // the older family only adds
+        default: return 0;
+    }
+}
+
+void ValidateHwBlendState(GLContext* context) {
+    HwState& hw = context->hw;
+    if (hw.swPathsActive) {
+        PickBlendProcs(context);
+    }
+    const bool on = HasMode(context, RMF_BLEND);
+    SetBits(hw.built[REG_ENABLE0], 2, on);
+    hw.built[REG_BLEND_0] = 0x100000;
+    if (!on) {
+        hw.sent[REG_BLEND_0] = 0x100000;
+        return;
+    }
+    const ColorBufferState& state = context->state.colorBuffer;
+    hw.built[REG_BLEND_0] |= BlendEquationCode(state.blendEquation) << 24 |
+                             uint32_t(FindBlendFactor(state.blendDestination).destination) << 4 |
+                             FindBlendFactor(state.blendSource).source;
+    // The state has the constant as 0xRRGGBBAA.
+    hw.built[REG_BLEND_1] = state.packedBlendColor >> 8 | state.packedBlendColor << 24;
+    Commit(context, REG_BLEND_0, REG_DIRTY_BLEND);
+    Commit(context, REG_BLEND_1, REG_DIRTY_BLEND);
+}
+
+void ValidateHwAlphaTest(GLContext* context) {
+    RegisterImage& image = context->hw.built;
+    const bool on = HasMode(context, RMF_ALPHA_TEST);
+    SetBits(image[REG_ENABLE0], 0x20000, on);
+    if (on) {
+        const ColorBufferState& state = context->state.colorBuffer;
+        const auto reference = Truncate<uint32_t>(state.alphaRef * context->colorScales.scale[3]);
+        image[REG_ALPHA_TEST] = reference << 16 | ((state.alphaFunc - GL_NEVER) & 7) << 24;
+        Commit(context, REG_ALPHA_TEST, REG_DIRTY_ALPHA_TEST);
+    }
+}
+
+// ---- Polygons ------------------------------------------------------------------------------------------------------
+
+void ValidateHwCullFace(GLContext* context) {
+    constexpr uint32_t counterClockwise = 0x80000000, cullOn = 0x800, transformKeepsAll = 8;
+    HwState& hw = context->hw;
+    const PolygonState& polygon = context->state.polygon;
+    const bool on = context->state.enable.bits & EnableCullFace;
+    context->raster.culledFace = !on ? 2 : polygon.cullFace == GL_BACK;
+    if (on) {
+        // The face to cull is the one that runs counter-clockwise on the screen.
+        const bool ccw = (polygon.cullFace == GL_FRONT) == (polygon.frontFace == GL_CCW);
+        SetBits(hw.setupWords[ClassTriangles], counterClockwise, ccw);
+        hw.reopenRequest = true;
+    }
+    SetBits(hw.built[REG_ENABLE0], cullOn, on);
+    SetBits(hw.built[REG_TNL_CTL1], transformKeepsAll, !on);
+    if (context->state.lighting.model.twoSide) {
+        context->validation.dirtyGroups |= DIRTY_LIGHTING;
+    }
+}
+
+void ValidateHwPolygonOffset(GLContext* context) {
+    context->hw.dirty |= ChipFamily == 2048 ? REG_DIRTY_POLY_OFFSET : REG_DIRTY_VIEWPORT;
+    if (context->hw.softwareTnl) {  // the offset is part of what draws them
+        context->validation.dirtyGroups |= HasMode(context, RMF_OFFSET_FILL)   ? DIRTY_POLYGON
+                                           : HasMode(context, RMF_OFFSET_LINE) ? DIRTY_LINE
+                                                                               : DIRTY_POINT;
+    }
+}
+
+// ---- Last of all ---------------------------------------------------------------------------------------------------
+
+static void BuildShading(GLContext* context) {
+    HwState& hw = context->hw;
+    constexpr uint32_t field = 0x70000000, smooth = 0x40000000;
+    const bool isSmooth = HasMode(context, RMF_SMOOTH);
+    uint32_t &lines = hw.setupWords[ClassLines], &triangles = hw.setupWords[ClassTriangles];
+    const uint32_t former = lines;
+    lines = (lines & ~field) | (isSmooth ? smooth : 0x20000000u) | 0x20;
+    triangles = (triangles & ~field) | (isSmooth ? smooth : 0x30000000u);
+    hw.reopenRequest |= lines != former;
+    if (ChipFamily == 2048) {
+        const bool vertexFogOnly = (hw.built[REG_ENABLE1] & 0x2100000) == 0x2000000;
+        SetBits(hw.built[REG_ENABLE0], 0x8020, vertexFogOnly && !isSmooth);
+    }
+    const bool dither =
+        HasMode(context, RMF_DITHER) && !(context->appPatchFlags & PatchNoDitherWithBlend && hw.built[REG_ENABLE0] & 2);
+    SetBits(hw.built[REG_ENABLE0], 1, dither);
+}
+
+// Settings that force registers, for whoever tests the chip.
+static void ApplyOverrides(RegisterImage& image) {
+    constexpr struct {
+        uint32_t RegistryConfig::*setting;
+        uint32_t address, cleared;
+    } rows[] = {
+        {&RegistryConfig::noLight, REG_LIGHT_CTL0, 0x400},
+        {&RegistryConfig::noLight, REG_TNL_CTL0, 4},
+        {&RegistryConfig::noFog, REG_ENABLE0, 8},
+        {&RegistryConfig::noFogPerspective, REG_ENABLE0, 0x20},
+        {&RegistryConfig::noColorPerspective, REG_ENABLE0, 0x8000},
+        {&RegistryConfig::noAlphaBlend, REG_ENABLE0, 2},
+        {&RegistryConfig::noTexture, REG_ENABLE0, 0x7400},
+        {&RegistryConfig::noTexture, REG_ENABLE1, 0x20000},
+        {&RegistryConfig::noTexture, REG_BUFCTL, 0x400000},
+    };
+    if (Config.fillMode) {
+        image[REG_BUFCTL] = (image[REG_BUFCTL] & ~0x60000u) | (Config.fillMode & 3) << 17;
+    }
+    for (const auto& row : rows) {
+        if (Config.*row.setting) {
+            image[row.address] &= ~row.cleared;
+        }
+    }
+    image[REG_LIGHT_CTL0] = (image[REG_LIGHT_CTL0] | Config.lightSetOr) & Config.lightSetAnd;
+}
+
+static void BuildClipPlanes(GLContext* context) {
+    HwState& hw = context->hw;
+    RegisterImage& image = hw.built;
+    const uint32_t planes = context->state.enable.clipPlanes;
+    const bool byChip = planes && !hw.softwareTnl && ChipFamily == 2048;
+    SetBits(image[REG_ENABLE0], 0x800000, byChip);
+    SetBits(image[REG_TNL_CTL2048], 0x6E0, byChip);
+    if (!byChip) {
+        return;
+    }
+    image[REG_ENABLE0] |= 0x1400;
+    image[REG_ENABLE1] &= ~0x20000u;
+    hw.sent[REG_CLIP_PLANE_CTL] = 0x1000000;
+    hw.sent[REG_CLIP_PLANE_CTL + 0x20] = 0x30000000;
+    hw.sent[REG_CLIP_PLANE_CTL + 0x30] = 0x40000000;
+    uint32_t column = 0;
+    for (int i = 0; i < MaxClipPlanes && column < 3; ++i) {
+        if (planes >> i & 1) {
+            for (uint32_t row = 0; row < 4; ++row) {
+                hw.sent[REG_CLIP_PLANES + (column + row * 3) * 4] =
+                    FloatBits(context->state.transform.clipPlanes[i][row]);
+            }
+            ++column;
+        }
+    }
+}
+
+void CommitHwRegisterImages(GLContext* context) {
+    RegisterImage& image = context->hw.built;
+    BuildShading(context);
+    ApplyOverrides(image);
+    BuildClipPlanes(context);
+    if (ChipFamily == 2048 && Config.alphaTestPatch && Config.coarseZMode & 1 && HasMode(context, RMF_ALPHA_TEST)) {
+        image[REG_BUFCTL] &= ~0x08000000u;
+    }
+    constexpr struct {
+        uint32_t address, dirtyBit;
+    } rows[] = {
+        {REG_ENABLE0, REG_DIRTY_ENABLE0},       {REG_ENABLE1, REG_DIRTY_ENABLE1},
+        {REG_DEPTH, REG_DIRTY_DEPTH},           {REG_DEPTH_ADDR, REG_DIRTY_DEPTH},
+        {REG_BUFCTL, REG_DIRTY_BUFCTL},         {REG_TNL_CTL0, REG_DIRTY_TNL_CTL0},
+        {REG_TNL_CTL1, REG_DIRTY_TNL_CTL1},     {REG_LIGHT_CTL0, REG_DIRTY_LIGHT_CTL0},
+        {REG_LIGHT_CTL1, REG_DIRTY_LIGHT_CTL1},
+    };
+    for (const auto& row : rows) {
+        Commit(context, row.address, row.dirtyBit);
+    }
+    if (image[REG_ENABLE0] & 8) {
+        for (uint32_t address : {REG_FOG, REG_FOG1, REG_FOG2, REG_FOG3}) {
+            Commit(context, address, REG_DIRTY_FOG);
+        }
+    }
+}

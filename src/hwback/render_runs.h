@@ -1,0 +1,18 @@
+// Draws runs of vertex records, one primitive after the other, with the procedures that the state needs.
+#pragma once
+
+#include "context/context.h"
+
+using RenderProc = void (*)(GLContext*, Vertex* first, int count);
+extern const RenderProc HwRenderProcs[10];  // by GL mode
+extern const RenderProc HwRenderPolygonOutline;
+
+// Other forms of triangles and quadrilaterals, for polygon modes.
+void RenderTriAsPoints(GLContext*, Vertex*, Vertex*, Vertex*);
+void RenderTriAsLines(GLContext*, Vertex*, Vertex*, Vertex*);
+void RenderQuadAsPoints(GLContext*, Vertex*, Vertex*, Vertex*, Vertex*);
+void RenderQuadAsLines(GLContext*, Vertex*, Vertex*, Vertex*, Vertex*);
+void RenderQuadStripAsLines(GLContext*, Vertex*, Vertex*, Vertex*, Vertex*);
+void RenderQuadAsTris(GLContext*, Vertex*, Vertex*, Vertex*, Vertex*);
+void RenderQuadStripAsTris(GLContext*, Vertex*, Vertex*, Vertex*, Vertex*);
+void RenderQuadStripAsTrisFlat(GLContext*, Vertex*, Vertex*, Vertex*, Vertex*);

@@ -1,0 +1,520 @@
+// The register writes that precede a primitive: everything, what changed, or nothing when the open packet can go on.
+#include "device/device.h"
+#include "device/fsaa.h"
+#include "hwback/hwback.h"
+#include "hwback/tnl_registers.h"
+
+// The window whose context sent everything last: the engine is as that context left it.
+static HWND LastEmitWindow;
+
+static void Send(GLContext* context, uint32_t address) {
+    WriteRegister(context, address, context->hw.sent[address]);
+}
+
+static void SendRange(GLContext* context, uint32_t first, int count) {
+    for (int i = 0; i < count; ++i) {
+        Send(context, first + uint32_t(i) * 4);
+    }
+}
+
+static bool ChipTransforms(const GLContext* context) {
+    return !context->hw.softwareTnl;
+}
+
+// ---- Buffers -------------------------------------------------------------------------------------------------------
+
+// For glasses that show every other row to one eye, the two images are interleaved: each is half as high, and its rows
+// are twice as far apart.
+static bool Interleaved() {
+    return Config.stereoMode == 4;
+}
+
+static uint32_t DoublePitch(uint32_t word) {
+    return (word & 0xFFFFF000) | (word & 0xFFF) * 2;
+}
+
+static void SendDepthBuffer(GLContext* context) {
+    const RegisterImage& sent = context->hw.sent;
+    const uint32_t pitch = sent[REG_DEPTH] & 0xFFF;
+    WriteRegister(context, REG_DEPTH, Interleaved() ? DoublePitch(sent[REG_DEPTH]) : sent[REG_DEPTH]);
+    Send(context, REG_DEPTH_MASK);
+    Send(context, REG_DEPTH_ADDR);
+    if (Interleaved() || context->device.stereoOn) {
+        WriteRegister(context, REG_DEPTH_STEREO, sent[REG_DEPTH_MASK]);
+        WriteRegister(context, REG_DEPTH_ADDR2, Interleaved() ? sent[REG_DEPTH_ADDR] + pitch : sent[REG_DEPTH_ADDR2]);
+    }
+}
+
+static void SendColorBuffer(GLContext* context) {
+    const RegisterImage& sent = context->hw.sent;
+    const uint32_t format = Interleaved() ? DoublePitch(sent[REG_COLORBUF]) : sent[REG_COLORBUF];
+    const uint32_t pitch = sent[REG_COLORBUF] & 0xFFF;
+    WriteRegister(context, REG_COLORBUF, format);
+    Send(context, REG_COLOR_MASK);
+    Send(context, REG_COLOR_ADDR);
+    if (Interleaved() || context->device.stereoOn) {
+        WriteRegister(context, REG_COLORBUF2, format);
+        WriteRegister(context, REG_COLOR_MASK2, sent[REG_COLOR_MASK]);
+        WriteRegister(context, REG_COLOR_ADDR2,
+                      Interleaved() ? sent[REG_COLOR_ADDR] + pitch * 2 : sent[REG_COLOR_ADDR2]);
+    }
+}
+
+static void SendClipRect(GLContext* context) {
+    Send(context, REG_CLIP_Y);
+    Send(context, REG_CLIP_X);
+    if (ChipFamily == 2048) {
+        SendRange(context, REG_CLIP_FLOAT, 4);
+    }
+}
+
+static void SendFog(GLContext* context) {
+    for (uint32_t address : {REG_FOG, REG_FOG2, REG_FOG1, REG_FOG3}) {
+        Send(context, address);
+    }
+}
+
+// ---- What only family 2048 has -------------------------------------------------------------------------------------
+
+static void SendPointParams(GLContext* context) {
+    SendRange(context, REG_POINT_PARAM, 3);
+    if (context->hw.built[REG_TNL_CTL2048] & 8) {
+        WriteRegister(context, REG_POINT_PARAM3 + 12, FloatBits(1));
+        SendRange(context, REG_POINT_PARAM3, 3);
+    }
+}
+
+static void SendClipPlanes(GLContext* context) {
+    WriteRegister(context, REG_TNL_CTL2048, context->hw.built[REG_TNL_CTL2048]);
+    if (context->hw.built[REG_TNL_CTL2048] & 0x80) {
+        SendRange(context, REG_CLIP_PLANES, 12);
+    }
+    if (context->hw.built[REG_ENABLE0] & 0x800000) {
+        for (uint32_t offset : {0x00, 0x20, 0x30, 0x40, 0x50}) {
+            Send(context, REG_CLIP_PLANE_CTL + offset);
+        }
+    }
+}
+
+static void SendPolygonOffset(GLContext* context) {
+    const PolygonState& polygon = context->state.polygon;
+    const uint32_t anyOffset = RMF_OFFSET_POINT | RMF_OFFSET_LINE | RMF_OFFSET_FILL;
+    const bool on = (ChipTransforms(context) && context->validation.rasterModes & anyOffset) || context->hw.tnlBatchOn;
+    const float units = polygon.offsetUnits * context->buffers.depth.offsetUnit;
+    WriteRegister(context, REG_POLY_OFFSET_FACTOR, on ? FloatBits(polygon.offsetFactor) & ~0xFu : 0);
+    WriteRegister(context, REG_POLY_OFFSET_UNITS, on ? FloatBits(units) & ~0xFu : 0);
+}
+
+// ---- Textures ------------------------------------------------------------------------------------------------------
+
+static int UnitsInUse(const GLContext* context) {
+    return context->textures.activeCount + (context->hw.emulationUnitOn ? 1 : 0);
+}
+
+// Whatever a unit is given when it comes into use differs from this, and is sent.
+static void ForgetUnit(GLContext* context, uint32_t block) {
+    for (uint32_t offset : {0x00, 0x04, 0x08, 0x14}) {
+        context->hw.sent[block + offset] = ~0u;
+    }
+}
+
+static void SendTextureUnits(GLContext* context) {
+    for (int unit = 0; unit < context->limits.textureUnits; ++unit) {
+        const uint32_t block = REG_TEX_UNIT + uint32_t(unit) * TexUnitBlock;
+        if (unit >= UnitsInUse(context)) {
+            ForgetUnit(context, block);
+            continue;
+        }
+        SendRange(context, block, 3);
+        Send(context, block + 0x14);
+    }
+    context->hw.texDirty = context->hw.stageDirty = 0;
+}
+
+// ---- Everything ----------------------------------------------------------------------------------------------------
+
+// While the start of a dump is awaited, a program can have the engine left alone.
+static bool HoldsBack() {
+    return Config.dumpStart && Config.disableResetHw;
+}
+
+static void SendTransform(GLContext* context) {
+    EmitViewportRegs(context);
+    EmitMatrixRegs(context);
+    EmitNormalMatrixRegs(context);
+    EmitMaterialRegs(context, false);
+    for (uint32_t address : {REG_TNL_CTL0, REG_TNL_CTL1, REG_LIGHT_CTL0, REG_LIGHT_CTL1}) {
+        Send(context, address);
+    }
+    SendRange(context, REG_TNL_FOG, 3);
+    EmitLightModelRegs(context);
+    EmitLightRegs(context);
+}
+
+void EmitFullHwState(GLContext* context) {
+    if (HoldsBack()) {
+        return;
+    }
+    const HwState& hw = context->hw;
+    const uint32_t enable0 = hw.built[REG_ENABLE0];
+    SendRange(context, REG_CONFIG, ChipFamily == 2048 ? 4 : 3);
+    if (ChipFamily == 2048) {
+        SendPointParams(context);
+        Send(context, REG_PS_CONFIG);
+        SendClipPlanes(context);
+        SendPolygonOffset(context);
+        Send(context, REG_BUFCTL2);
+    }
+    Send(context, REG_ENABLE0);
+    Send(context, REG_ENABLE1);
+    WriteRegister(context, REG_VTX_SIZE1, 0);
+    SendDepthBuffer(context);
+    if (enable0 & 0x20000) {
+        Send(context, REG_ALPHA_TEST);
+    }
+    SendColorBuffer(context);
+    if (hw.built[REG_ENABLE1] & 0x80) {
+        Send(context, REG_LINE_STIPPLE);
+    }
+    if (context->device.stereoOn) {
+        SendRange(context, REG_STEREO, 3);
+    }
+    if (enable0 & 8) {
+        SendFog(context);
+    }
+    if (enable0 & 0x400000) {
+        SendRange(context, REG_STENCIL_0, 2);
+    }
+    if (enable0 & 2) {
+        SendRange(context, REG_BLEND_0, 2);
+    }
+    SendClipRect(context);
+    SendRange(context, REG_BUFCTL, 2);
+    if (context->device.coarseZOn) {
+        SendRange(context, REG_COARSE_Z, 4);
+        Send(context, REG_DEPTH_CLEAR);
+    }
+    SendTextureUnits(context);
+    if (ChipTransforms(context)) {
+        SendTransform(context);
+    }
+}
+
+// ---- What changed --------------------------------------------------------------------------------------------------
+
+static void SendChangedTransform(GLContext* context, uint32_t dirty) {
+    if (dirty & REG_DIRTY_VIEWPORT) {
+        EmitViewportRegs(context);
+    }
+    if (dirty & (REG_DIRTY_MODELVIEW | REG_DIRTY_PROJECTION)) {
+        EmitMatrixRegs(context);
+    }
+    if (dirty & REG_DIRTY_NORMAL_MATRIX) {
+        EmitNormalMatrixRegs(context);
+    }
+    if (dirty & REG_DIRTY_MATERIAL) {
+        EmitMaterialRegs(context, true);
+    }
+    constexpr struct {
+        uint32_t bit, address;
+    } controls[] = {{REG_DIRTY_TNL_CTL0, REG_TNL_CTL0},
+                    {REG_DIRTY_TNL_CTL1, REG_TNL_CTL1},
+                    {REG_DIRTY_LIGHT_CTL0, REG_LIGHT_CTL0},
+                    {REG_DIRTY_LIGHT_CTL1, REG_LIGHT_CTL1}};
+    for (const auto& control : controls) {
+        if (dirty & control.bit) {
+            Send(context, control.address);
+        }
+    }
+    if (dirty & REG_DIRTY_TNL_FOG && context->hw.built[REG_LIGHT_CTL0] & 0x20000) {
+        SendRange(context, REG_TNL_FOG, 3);
+    }
+    if (dirty & REG_DIRTY_LIGHT_MODEL) {
+        EmitLightModelRegs(context);
+    }
+    if (dirty & REG_DIRTY_LIGHTS) {
+        EmitLightRegs(context);
+    }
+}
+
+static void EmitChangedHwRegs(GLContext* context, uint32_t dirty) {
+    if (HoldsBack()) {
+        return;
+    }
+    if (ChipFamily == 2048) {
+        SendClipPlanes(context);
+        if (dirty & REG_DIRTY_POINT_PARAM) {
+            SendPointParams(context);
+        }
+        if (dirty & REG_DIRTY_POLY_OFFSET) {
+            SendPolygonOffset(context);
+        }
+        Send(context, REG_BUFCTL2);
+    }
+    if (context->hw.built[REG_ENABLE1] & 0x80) {
+        Send(context, REG_LINE_STIPPLE);
+    }
+    if (dirty & REG_DIRTY_ENABLE0) {
+        Send(context, REG_ENABLE0);
+    }
+    if (dirty & REG_DIRTY_ENABLE1) {
+        Send(context, REG_ENABLE1);
+    }
+    if (dirty & REG_DIRTY_DEPTH) {
+        SendDepthBuffer(context);
+    }
+    Send(context, REG_DEPTH_MASK);
+    if (dirty & REG_DIRTY_ALPHA_TEST) {
+        Send(context, REG_ALPHA_TEST);
+    }
+    if (dirty & REG_DIRTY_COLORBUF) {
+        SendColorBuffer(context);
+    }
+    if (dirty & REG_DIRTY_STEREO) {
+        SendRange(context, REG_STEREO, 3);
+    }
+    if (dirty & REG_DIRTY_FOG) {
+        SendFog(context);
+    }
+    if (dirty & REG_DIRTY_STENCIL) {
+        SendRange(context, REG_STENCIL_0, 2);
+    }
+    if (dirty & REG_DIRTY_BLEND) {
+        SendRange(context, REG_BLEND_0, 2);
+    }
+    if (dirty & REG_DIRTY_CLIP) {
+        SendClipRect(context);
+    }
+    if (dirty & REG_DIRTY_BUFCTL) {
+        Send(context, REG_BUFCTL);
+        if (context->device.coarseZOn) {
+            SendRange(context, REG_COARSE_Z, 4);
+        }
+    }
+    SendChangedTransform(context, dirty);
+}
+
+// ---- Before a primitive --------------------------------------------------------------------------------------------
+
+// What the chip transforms by isn't sent while the driver does that, and stays to be sent.
+static uint32_t DirtyNow(const GLContext* context) {
+    return ChipTransforms(context) ? context->hw.dirty : context->hw.dirty & ~uint32_t(REG_DIRTY_TNL);
+}
+
+static void MarkSent(GLContext* context) {
+    context->hw.dirty &= ChipTransforms(context) ? 0u : uint32_t(REG_DIRTY_TNL);
+}
+
+// Sends what is due, with the open packet closed. False when there is nothing and the packet goes on.
+static bool SendPendingState(GLContext* context, uint32_t code) {
+    DeviceState& device = context->device;
+    HwState& hw = context->hw;
+    if (device.fullStateRequest || LastEmitWindow != device.window) {
+        ClosePrimitive(context);
+        EmitFullHwState(context);
+        device.fullStateRequest = false;
+        LastEmitWindow = device.window;
+        MarkSent(context);
+        return true;
+    }
+    const uint32_t dirty = DirtyNow(context);
+    const bool texturesDirty = hw.texDirty || hw.stageDirty;
+    if (!dirty && !texturesDirty && device.openCode == code && !hw.reopenRequest) {
+        device.openState = device.openState ? 2 : 1;
+        return false;
+    }
+    constexpr uint32_t matrices = REG_DIRTY_MODELVIEW | REG_DIRTY_PROJECTION | REG_DIRTY_NORMAL_MATRIX;
+    if (device.openState && dirty && !(dirty & ~matrices) && !texturesDirty) {
+        device.closeHook(context, true);  // the engine need not run dry for them
+    } else {
+        ClosePrimitive(context);
+    }
+    if (dirty == REG_DIRTY_MATERIAL) {
+        EmitMaterialRegs(context, true);
+    } else if (dirty) {
+        EmitChangedHwRegs(context, dirty);
+    }
+    MarkSent(context);
+    if (texturesDirty) {
+        SendTextureUnits(context);
+    }
+    return true;
+}
+
+static PrimClass ClassOf(uint32_t code) {
+    switch (code) {
+        case PrimPoints: return ClassPoints;
+        case PrimLines:
+        case PrimLineStrip: return ClassLines;
+        default: return ClassTriangles;
+    }
+}
+
+static uint32_t AssemblyBits(uint32_t code) {
+    switch (code) {
+        case PrimLineStrip:
+        case PrimTriangleStrip: return 1;
+        case PrimTriangleFan: return 2;
+        case PrimIndexedTriangles: return 0x8000;
+        default: return 0;
+    }
+}
+
+static bool DrawsPolygons(const GLContext* context) {
+    return context->geometry.mode >= GL_TRIANGLES;
+}
+
+// The chip offsets the depth of polygons in the mode that it draws them in.
+static bool OffsetsPolygons(const GLContext* context) {
+    const GLenum mode = context->state.polygon.frontMode;
+    const uint32_t flag = mode == GL_FILL ? RMF_OFFSET_FILL : mode == GL_LINE ? RMF_OFFSET_LINE : RMF_OFFSET_POINT;
+    return DrawsPolygons(context) && context->validation.rasterModes & flag;
+}
+
+static void SetUp2048(GLContext* context, uint32_t* setup, uint32_t* texDim) {
+    HwState& hw = context->hw;
+    *setup |= (Config.snap6Mode ? 0x800u : 0u) | (Config.pDrop ? 0x100u : 0u) | (Config.ptsDrop ? 0x4000u : 0u);
+    if (!ChipTransforms(context)) {
+        *setup |= 0x400;
+    } else if (context->textures.activeCount == 4) {
+        *setup = (*setup & ~(1u << 20)) | 1u << 21;
+    }
+    for (int unit = 0; unit < context->textures.activeCount; ++unit) {
+        if (context->textures.kinds >> 4 * unit & 2) {
+            *texDim |= 0x40400000u >> 2 * unit;
+        }
+    }
+    if (hw.built[REG_ENABLE0] & 0x800000) {
+        *texDim |= 0x40400000;
+    }
+    constexpr uint32_t polygonOffset = 1u << 20;
+    const uint32_t enable = (hw.sent[REG_ENABLE1] & ~polygonOffset) | (OffsetsPolygons(context) ? polygonOffset : 0u);
+    if (enable != hw.sent[REG_ENABLE1]) {
+        hw.sent[REG_ENABLE1] = enable;
+        hw.built[REG_ENABLE1] = (hw.built[REG_ENABLE1] & ~polygonOffset) | (enable & polygonOffset);
+        Send(context, REG_ENABLE1);
+    }
+    constexpr uint32_t filled = 0x60000;
+    WriteRegister(context, REG_BUFCTL, hw.sent[REG_BUFCTL] | (DrawsPolygons(context) ? 0u : filled));
+}
+
+static void SetUpPrimitive(GLContext* context, uint32_t code) {
+    DeviceState& device = context->device;
+    HwState& hw = context->hw;
+    hw.reopenRequest = false;
+    if (device.fsaaOn && device.fsaaImageState & FsaaInBackBuffer) {
+        FsaaExpandForHw(context);
+    }
+    device.openCode = uint8_t(code);
+    device.openState = 1;
+    const PrimClass primClass = ClassOf(code);
+    const bool described = code == PrimDescribed || code > PrimTrianglesIndexed;
+    uint32_t setup = described ? hw.sent[REG_PRIM_SETUP] : hw.setupWords[primClass] | AssemblyBits(code);
+    const VertexFormatDesc& format = described && hw.described ? *hw.described : hw.formats[primClass];
+    if (ChipFamily > 1024 && context->appPatchFlags & PatchNoSetupBit5) {
+        setup &= ~0x20u;
+    }
+    if (Config.frontBuffer) {
+        WriteRegister(context, REG_COLOR_ADDR, 0);
+    }
+    uint32_t texDim = format.code & 0xFFFFF801;
+    if (ChipFamily == 2048) {
+        SetUp2048(context, &setup, &texDim);
+    } else {
+        setup = ChipTransforms(context) ? setup | 0x2000 : setup & ~0x2000u;
+    }
+    hw.sent[REG_PRIM_SETUP] = setup;
+    hw.sent[REG_VTX_SIZE] = format.size;
+    Send(context, REG_PRIM_SETUP);
+    if (ChipFamily == 2048) {
+        WriteRegister(context, REG_VTX_HIGHSLOT, format.highSlots);
+    }
+    WriteRegister(context, REG_VTX_TEXDIM, texDim);
+    WriteRegister(context, REG_VTX_SIZE, format.size | Config.agpReq << 28);
+    WriteRegister(context, REG_VTX_WORDMASK, format.words);
+    WriteRegister(context, REG_VTX_SLOTS0, format.slots[0]);
+    WriteRegister(context, REG_VTX_SLOTS1, format.slots[1]);
+    if (format.words >> 16) {
+        WriteRegister(context, REG_VTX_SLOTS2, format.slots[2]);
+        WriteRegister(context, REG_VTX_SLOTS3, format.slots[3]);
+    }
+    HwPrimFuncs.endSequenceB(context);
+}
+
+// Family 2048 lights two sides only of polygons.
+static void FollowTwoSide(GLContext* context) {
+    constexpr uint32_t twoSideApplied = 8;
+    HwState& hw = context->hw;
+    const uint32_t control = DrawsPolygons(context) ? hw.built[REG_TNL_CTL0] : hw.built[REG_TNL_CTL0] & ~twoSideApplied;
+    if (hw.sent[REG_TNL_CTL0] != control) {
+        hw.sent[REG_TNL_CTL0] = control;
+        hw.dirty |= REG_DIRTY_TNL_CTL0;
+    }
+}
+
+void EmitDirtyHwState(GLContext* context, uint32_t code) {
+    if (code == PrimNone) {
+        context->device.openState = 1;
+        return;
+    }
+    context->hw.statePending = false;
+    if (ChipFamily == 2048) {
+        FollowTwoSide(context);
+    }
+    if (SendPendingState(context, code)) {
+        SetUpPrimitive(context, code);
+    }
+}
+
+// ---- Clip rectangle and line stipple -------------------------------------------------------------------------------
+
+void SetHwClipRect(GLContext* context, int x0, int y0, int x1, int y1) {
+    HwState& hw = context->hw;
+    if (context->device.fsaaOn) {
+        const uint32_t mode = Config.fsaaMode;
+        if (mode == 1 || mode >= 16) {
+            x0 *= 2;
+            x1 *= 2;
+        }
+        if (mode <= 2 || mode >= 16) {
+            y0 *= 2;
+            y1 *= 2;
+        }
+        x0 -= x0 != 0;
+        y0 -= y0 != 0;
+    } else if (Interleaved()) {
+        y1 /= 2;
+    }
+    if (x1 <= x0 || y1 <= y0) {  // nothing passes: the first column lies behind the last one
+        x0 = y0 = 1;
+        x1 = y1 = 1;
+    }
+    const int offset = int(hw.vertexXOffset);
+    x0 += offset;
+    x1 += offset;
+    const uint32_t xWord = uint32_t(x0) << 13 | uint32_t(offset) << 28 | uint32_t(x1 - 1);
+    const uint32_t yWord = uint32_t(y0) << 13 | uint32_t(y1 - 1);
+    if (xWord == hw.sent[REG_CLIP_X] && yWord == hw.sent[REG_CLIP_Y]) {
+        return;
+    }
+    hw.built[REG_CLIP_X] = hw.sent[REG_CLIP_X] = xWord;
+    hw.built[REG_CLIP_Y] = hw.sent[REG_CLIP_Y] = yWord;
+    const int edges[] = {y0, y1 - 1, x0, x1 - 1};
+    for (uint32_t i = 0; i < 4; ++i) {
+        hw.sent[REG_CLIP_FLOAT + i * 4] = FloatBits(float(edges[i]));
+    }
+    hw.dirty |= REG_DIRTY_CLIP;
+}
+
+void ValidateHwLineStipple(GLContext* context) {
+    HwState& hw = context->hw;
+    const LineState& line = context->state.line;
+    const bool on = context->state.enable.bits & EnableLineStipple && ChipFamily == 2048;
+    uint32_t& enable = hw.built[REG_ENABLE1];
+    enable = on ? enable | 0x80 : enable & ~0x80u;
+    const uint32_t word = 0x8000 | (on ? uint32_t(line.stipplePattern) << 16 | uint32_t(line.stippleRepeat - 1) : 0);
+    if (hw.sent[REG_LINE_STIPPLE] != word) {
+        hw.built[REG_LINE_STIPPLE] = hw.sent[REG_LINE_STIPPLE] = word;
+        hw.dirty |= REG_DIRTY_STEREO;  // of the same group
+    }
+}

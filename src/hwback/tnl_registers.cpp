@@ -1,0 +1,314 @@
+#include "hwback/tnl_registers.h"
+
+#include "device/device.h"
+#include "glcore/glcore.h"
+#include "hwback/hwback.h"
+
+static bool LightingOn(const GLContext* context) {
+    return context->state.enable.bits & EnableLighting;
+}
+
+static void WriteFloats(GLContext* context, uint32_t address, const float* values, int count) {
+    for (int i = 0; i < count; ++i) {
+        WriteRegister(context, address + uint32_t(i) * 4, FloatBits(values[i]));
+    }
+}
+
+// ---- Viewport and matrices -----------------------------------------------------------------------------------------
+
+void EmitViewportRegs(GLContext* context) {
+    const ViewportState& viewport = context->state.viewport;
+    const WindowTransform& window = context->window;
+    float scale[3] = {float(viewport.width), -float(viewport.height), float(viewport.zFar - viewport.zNear)};
+    float offset[3] = {float(viewport.x) - 0.5f,
+                       float(window.drawableHeight) - window.epsilon - float(viewport.y) - 0.5f, float(viewport.zNear)};
+    if (context->device.fsaaOn && Config.fsaaMode <= 2) {
+        scale[1] *= 2;
+        offset[1] *= 2;
+        if (Config.fsaaMode == 1) {
+            scale[0] *= 2;
+            offset[0] *= 2;
+        }
+    }
+    if (Config.viewportDiv) {
+        for (int i = 0; i < 2; ++i) {
+            scale[i] /= float(Config.viewportDiv);
+            offset[i] /= float(Config.viewportDiv);
+        }
+    }
+    if (ChipFamily == 2048) {  // x and y from -w to w, with a bias
+        const float bias = Config.snap6Mode ? 196608.0f : 786432.0f;
+        for (int i = 0; i < 2; ++i) {
+            scale[i] /= 2;
+            offset[i] += scale[i] + bias;
+        }
+    } else if (context->state.enable.bits &
+               (EnablePolygonOffsetPoint | EnablePolygonOffsetLine | EnablePolygonOffsetFill)) {
+        offset[2] += context->state.polygon.offsetUnits * context->buffers.depth.offsetUnit;
+    }
+    for (uint32_t i = 0; i < 3; ++i) {
+        WriteRegister(context, REG_VIEWPORT + i * 8, FloatBits(scale[i]));
+        WriteRegister(context, REG_VIEWPORT + i * 8 + 4, FloatBits(offset[i]));
+    }
+}
+
+// Some programs place things exactly on the edge of the view, where the chip drops them.
+static float MoveOffEdge(float w) {
+    for (float edge : {1536.0f, BitsFloat(0x444BA591), BitsFloat(0x43E24630), 1221.8805f}) {
+        if (w == edge) {
+            return w + 0.0001f;
+        }
+    }
+    return w == BitsFloat(0xC2B504F3) ? w - 0.0002f : w;
+}
+
+void EmitMatrixRegs(GLContext* context) {
+    const MatrixStackEntry& top = *context->matrices.modelView.top;
+    const float* m = top.combined.m;
+    const bool moveOffEdge = ChipFamily == 1024 && context->appPatchFlags & PatchMoveOffEdge;
+    for (int column = 0; column < 4; ++column, m += 4) {
+        // Family 1024 clips all three axes from 0 to w, family 2048 only z.
+        float words[4] = {m[0], m[1], (m[2] + m[3]) / 2, m[3]};
+        if (ChipFamily == 1024) {
+            words[0] = (m[0] + m[3]) / 2;
+            words[1] = (m[1] + m[3]) / 2;
+            words[3] = moveOffEdge && column == 3 ? MoveOffEdge(m[3]) : m[3];
+        }
+        WriteFloats(context, REG_MATRIX + uint32_t(column) * 16, words, 4);
+        WriteFloats(context, REG_MODELVIEW + uint32_t(column) * 12, top.matrix.m + column * 4, 3);
+    }
+}
+
+void EmitNormalMatrixRegs(GLContext* context) {
+    MatrixStackEntry* top = context->matrices.modelView.top;
+    if (top->inverseStale) {
+        ValidateModelViewInverse(context, top);
+    }
+    const float scale = context->state.enable.bits & EnableRescaleNormal ? top->normalScale : 1;
+    for (int column = 0; column < 3; ++column) {
+        const float* m = top->inverse.m + column * 4;
+        const float words[3] = {m[0] * scale, m[1] * scale, m[2] * scale};
+        WriteFloats(context, REG_NORMAL_MATRIX + uint32_t(column) * 12, words, 3);
+    }
+}
+
+// ---- Materials -----------------------------------------------------------------------------------------------------
+
+static void SendMaterial(GLContext* context, uint32_t block, const MaterialParams& material, bool changedOnly) {
+    float emission[4];
+    UnscaleColor(context, emission, material.emission);
+    const float* colors[4] = {material.diffuse, material.ambient, material.specular, emission};
+    auto send = [&](uint32_t address, uint32_t value) {
+        uint32_t& sent = context->hw.sent[address];
+        if (!changedOnly || sent != value) {
+            sent = value;
+            WriteRegister(context, address, value);
+        }
+    };
+    for (uint32_t i = 0; i < 4; ++i) {
+        const float* color = colors[i];
+        for (uint32_t channel = 0; channel < 3; ++channel) {
+            send(block + i * 16 + channel * 4, FloatBits(color[channel] * 255));
+        }
+        send(block + i * 16 + 12, Truncate<uint32_t>(color[3] * 255) & 0xFF);
+    }
+    send(block + 64, FloatBits(material.shininess));
+}
+
+void EmitMaterialRegs(GLContext* context, bool changedOnly) {
+    const LightingState& lighting = context->state.lighting;
+    const bool clockwise = context->state.polygon.frontFace == GL_CW;
+    const bool frontIsA = !lighting.model.twoSide || clockwise;  // block A colours clockwise faces
+    SendMaterial(context, frontIsA ? REG_MATERIAL_A : REG_MATERIAL_B, lighting.front, changedOnly);
+    if (lighting.model.twoSide) {
+        SendMaterial(context, frontIsA ? REG_MATERIAL_B : REG_MATERIAL_A, lighting.back, changedOnly);
+    }
+}
+
+// ---- Lights --------------------------------------------------------------------------------------------------------
+
+static LightRegs DescribeLight(const GLContext* context, const LightParams& light) {
+    LightRegs regs = {};
+    regs.kind = light.eyePosition[3] == 0    ? LightRegs::Directional
+                : light.spotCutoff != 180.0f ? LightRegs::Spot
+                                             : LightRegs::Positional;
+    memcpy(regs.position, light.eyePosition, sizeof regs.position);
+    if (regs.kind == LightRegs::Spot) {
+        memcpy(regs.direction, light.spotDirection, sizeof regs.direction);
+        regs.cosCutoff = cosf(light.spotCutoff * 0.017453292f);
+        regs.exponent = light.spotExponent;
+    }
+    if (regs.kind != LightRegs::Directional) {
+        regs.attenuation[0] = light.constantAttenuation;
+        regs.attenuation[1] = light.linearAttenuation;
+        regs.attenuation[2] = light.quadraticAttenuation;
+    }
+    UnscaleColor(context, regs.ambient, light.ambient);
+    UnscaleColor(context, regs.specular, light.specular);
+    UnscaleColor(context, regs.diffuse, light.diffuse);
+    return regs;
+}
+
+// Where the registers of a light block lie; a vector's components stand `stride` bytes apart.
+struct LightBlock {
+    uint32_t size, stride;
+    uint32_t direction, ambient, specular, diffuse, range, attenuation, exponent, cosCutoff, spotRange;
+};
+static constexpr LightBlock LightBlock1024 = {0x80, 8, 0x18, 0x30, 0x3C, 0x48, 0x54, 0x58, 0x64, 0x68, 0x6C};
+static constexpr LightBlock LightBlock2048 = {0x60, 4, 0x0C, 0x18, 0x24, 0x30, 0x3C, 0x40, 0x4C, 0x50, 0x54};
+
+static void EmitLight(GLContext* context, uint32_t base, const LightBlock& block, const LightRegs& light) {
+    auto vector = [&](uint32_t offset, const float* v) {
+        for (uint32_t i = 0; i < 3; ++i) {
+            WriteRegister(context, base + offset + i * block.stride, FloatBits(v[i]));
+        }
+    };
+    auto single = [&](uint32_t offset, float value) { WriteRegister(context, base + offset, FloatBits(value)); };
+    const bool directional = light.kind == LightRegs::Directional;
+    float direction[3];
+    if (directional) {
+        NormalizeVector3(direction, light.position);
+        vector(block.direction, direction);
+    }
+    vector(0, directional && ChipFamily == 2048 ? direction : light.position);
+    if (light.kind == LightRegs::Spot) {
+        NormalizeVector3(direction, light.direction);
+        for (float& component : direction) {
+            component = -component;
+        }
+        vector(block.direction, direction);
+        single(block.cosCutoff, light.cosCutoff);
+        single(block.exponent, light.exponent);
+        single(block.spotRange, 0);
+        single(block.spotRange + 4, 1);
+    }
+    if (!directional) {
+        WriteRegister(context, base + block.range, 0x7F7FFFFF);  // without end
+        WriteFloats(context, base + block.attenuation, light.attenuation, 3);
+        if (ChipFamily == 2048) {
+            WriteRegister(context, base + 0x5C, 0x5F7FFFFF);
+        }
+    }
+    WriteFloats(context, base + block.ambient, light.ambient, 3);
+    WriteFloats(context, base + block.specular, light.specular, 3);
+    WriteFloats(context, base + block.diffuse, light.diffuse, 3);
+}
+
+void EmitLightRegs(GLContext* context) {
+    const LightBlock& block = ChipFamily == 2048 ? LightBlock2048 : LightBlock1024;
+    for (int i = 0; i < context->hw.lightCount; ++i) {
+        EmitLight(context, REG_LIGHT + uint32_t(i) * block.size, block, context->hw.lights[i]);
+    }
+}
+
+void EmitLightModelRegs(GLContext* context) {
+    float ambient[4];
+    UnscaleColor(context, ambient, context->state.lighting.model.ambient);
+    WriteFloats(context, REG_LIGHT_MODEL_AMBIENT, ambient, 3);
+}
+
+// ---- Control words -------------------------------------------------------------------------------------------------
+
+static void SetBits(uint32_t& word, uint32_t bits, bool on) {
+    word = on ? word | bits : word & ~bits;
+}
+
+// Takes up the enabled lights; a directional light with a cutoff is off.
+static void ValidateLights(GLContext* context) {
+    HwState& hw = context->hw;
+    const LightingState& lighting = context->state.lighting;
+    uint32_t &control0 = hw.built[REG_LIGHT_CTL0], &control1 = hw.built[REG_LIGHT_CTL1];
+    control0 &= ~0x3FFu;
+    control1 &= 0xFFFF;
+    int count = 0;
+    for (int index = 0; index < MaxLights; ++index) {
+        if (!(context->state.enable.lights >> index & 1)) {
+            continue;
+        }
+        const LightParams& light = lighting.lights[index];
+        const LightRegs regs = DescribeLight(context, light);
+        const bool cutOff = regs.kind == LightRegs::Directional && light.spotCutoff >= 0 && light.spotCutoff <= 90;
+        control0 |= cutOff ? 0u : 1u << count;
+        control1 |= regs.kind == LightRegs::Directional ? 0x80000000 >> 2 * count
+                    : regs.kind == LightRegs::Spot      ? 0x40000000 >> 2 * count
+                                                        : 0;
+        if (count >= hw.lightCount || memcmp(&hw.lights[count], &regs, sizeof regs) != 0) {
+            hw.lights[count] = regs;
+            hw.dirty |= REG_DIRTY_LIGHTS;
+        }
+        ++count;
+    }
+    hw.lightCount = count;
+}
+
+struct ColorMaterialRow {
+    GLenum mode;
+    uint32_t vertexColor;  // cleared in the first lighting word
+    uint32_t code2048;
+};
+static constexpr ColorMaterialRow ColorMaterialRows[] = {
+    {GL_AMBIENT, 1u << 25, 0x2A2},
+    {GL_DIFFUSE, 1u << 31 | 1u << 21, 0xA8},
+    {GL_SPECULAR, 1u << 29 | 1u << 23, 0x22A},
+    {GL_EMISSION, 1u << 27, 0x28A},
+    {GL_AMBIENT_AND_DIFFUSE, 1u << 31 | 1u << 25 | 1u << 21, 0xA0},
+};
+
+static void ValidateColorMaterial(GLContext* context) {
+    RegisterImage& image = context->hw.built;
+    const bool on = context->state.enable.bits & EnableColorMaterial;
+    uint32_t& control = image[REG_LIGHT_CTL0];
+    uint32_t code = 0x2AA;
+    control |= 0xAAA00000;
+    SetBits(control, 1u << 14, on);
+    for (const ColorMaterialRow& row : ColorMaterialRows) {
+        if (on && row.mode == context->state.lighting.colorMaterialMode) {
+            control &= ~row.vertexColor;
+            code = row.code2048;
+        }
+    }
+    if (ChipFamily == 2048) {
+        image[REG_LIGHT_CTL1] = (image[REG_LIGHT_CTL1] & 0xFFFF0000) | code;
+    }
+}
+
+static void SetSecondaryColor(RegisterImage& image, bool on) {
+    SetBits(image[REG_ENABLE1], 1u << 18, on);
+    SetBits(image[REG_ENABLE0], 1u << 4, on && ChipFamily == 2048);
+}
+
+void ValidateHwLighting(GLContext* context) {
+    RegisterImage& image = context->hw.built;
+    const LightModelParams& model = context->state.lighting.model;
+    const bool byChip = !context->hw.softwareTnl;
+    const bool colorSum = context->state.enable.bits & EnableColorSum;
+    const bool separateSpecular = model.colorControl != GL_SINGLE_COLOR;
+    uint32_t &transform = image[REG_TNL_CTL0], &control = image[REG_LIGHT_CTL0];
+    transform = ChipFamily < 2048 || (context->device.fsaaOn && Config.fsaaMode & 16) ? 0x20 : 0;
+    SetSecondaryColor(image, LightingOn(context) ? separateSpecular : colorSum);
+    if (byChip && LightingOn(context)) {
+        const uint32_t twoSide = model.twoSide ? 9u | (context->state.polygon.frontFace != GL_CW ? 0x10u : 0u) : 0u;
+        transform |= 0x84 | (separateSpecular ? 0 : 2) | twoSide;
+        control |= 1u << 10;
+        SetBits(control, 1u << 12, model.localViewer);
+        SetBits(control, 1u << 13, context->state.enable.bits & EnableNormalize);
+        ValidateColorMaterial(context);
+        ValidateLights(context);
+    } else {
+        control = (control & ~0x3400u) | (byChip && colorSum ? 0xC000 : 0x4000);
+        transform |= byChip && colorSum ? 0x80 : 0;
+    }
+    // The sides' materials change places.
+    if ((transform ^ context->hw.sent[REG_TNL_CTL0]) & 0x11) {
+        context->hw.dirty |= REG_DIRTY_MATERIAL;
+    }
+    float ambient[4];
+    UnscaleColor(context, ambient, model.ambient);
+    for (uint32_t i = 0; i < 3; ++i) {
+        uint32_t& sent = context->hw.sent[REG_LIGHT_MODEL_AMBIENT + i * 4];
+        if (sent != FloatBits(ambient[i])) {
+            sent = FloatBits(ambient[i]);
+            context->hw.dirty |= REG_DIRTY_LIGHT_MODEL;
+        }
+    }
+}

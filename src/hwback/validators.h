@@ -1,0 +1,31 @@
+// What validation of a chip context consists of, for the folder's own files. Each part builds register images from one
+// kind of GL state.
+#pragma once
+
+#include "context/context.h"
+
+inline void SetBits(uint32_t& word, uint32_t bits, bool on) {
+    word = on ? word | bits : word & ~bits;
+}
+
+void PickDrawBufferProcsHw(GLContext* context);
+void ValidateHwDepthState(GLContext* context);
+void ValidateHwBlendState(GLContext* context);
+void ValidateHwAlphaTest(GLContext* context);
+void ValidateHwFog(GLContext* context);
+// Compares what was built with what was sent, last of all.
+void CommitHwRegisterImages(GLContext* context);
+
+// Decides whether the driver has to transform; finds the texture coordinates that it computes in any case.
+bool NeedSoftwareTnl(GLContext* context);
+// Finds the classes of primitives that the chip can't draw now.
+void ChooseHwPrimFallback(GLContext* context);
+
+// Decides whether glVertex may write into the chip's vertex data.
+void UpdateDirectVertexBar(GLContext* context);
+
+void PickHwPointProcs(GLContext* context);
+void PickHwLineProcs(GLContext* context);
+void PickHwTriangleProcs(GLContext* context);
+
+void ValidateHwState(GLContext* context);

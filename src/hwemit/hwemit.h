@@ -1,0 +1,21 @@
+// Emitters: each writes the vertices of one primitive into the command stream, in the layout that the chip was told.
+// They test nothing and make no room; all that is settled when the primitive opens.
+#pragma once
+
+#include "hwback/hwback.h"
+
+template <class Proc> struct HwEmitter {
+    Proc emit;
+    VertexFormatDesc format;
+};
+
+// Writes the current attributes behind a position, as the emitters for vertices that the chip transforms do.
+using PackProc = uint32_t* (*)(const GLContext*, uint32_t* out);
+PackProc FindPackProc(HwVertexContent content, int sets);
+
+// For vertices that the chip transforms, by content and number of texture coordinate sets. With `general` set the units
+// are looked at one by one: some have three coordinates.
+HwEmitter<PointProc> FindPointEmitterHw(const GLContext* context, HwVertexContent content, int sets, bool general);
+HwEmitter<LineProc> FindLineEmitterHw(const GLContext* context, HwVertexContent content, int sets, bool general);
+HwEmitter<TriangleProc> FindTriangleEmitterHw(const GLContext* context, HwVertexContent content, int sets,
+                                              bool general);

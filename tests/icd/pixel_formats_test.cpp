@@ -1,0 +1,95 @@
+#include <GL/wglext.h>
+
+#include <vector>
+
+#include "support/test_window.h"
+
+// What DescribePixelFormat tells of all formats, as text: flags/depth/stencil.
+static std::string DescribeAll(HDC dc) {
+    std::string text;
+    PIXELFORMATDESCRIPTOR format;
+    for (int i = 1; DescribePixelFormat(dc, i, sizeof format, &format); ++i) {
+        char entry[40];
+        snprintf(entry, sizeof entry, "%lX/%d/%d ", format.dwFlags, format.cDepthBits, format.cStencilBits);
+        text += entry;
+    }
+    return text;
+}
+
+struct OfferedCase {
+    const char* name;
+    Sim::ScreenFormat screen;
+    DWORD filter;
+    const char* className;
+    const char* formats;
+};
+void PrintTo(const OfferedCase& param, std::ostream* out) {
+    *out << param.name;
+}
+class OfferedFormats : public testing::TestWithParam<OfferedCase> {};
+
+TEST_P(OfferedFormats, FollowScreenSettingAndApplication) {
+    const OfferedCase& param = GetParam();
+    Sim::SetScreen(1600, 1200, param.screen);
+    Sim::SetDriverValue("GL_Pixel_Format", param.filter);
+    TestWindow window({.className = param.className, .context = false});
+    EXPECT_EQ(DescribeAll(window.dc), param.formats);
+}
+
+#define VARIANTS "405/0/0 405/0/0 "
+INSTANTIATE_TEST_SUITE_P(
+    , OfferedFormats,
+    testing::Values(
+        OfferedCase{"Rgb32", Sim::ScreenFormat::Xrgb8888, 0, "Any",
+                    "34/16/0 425/16/0 " VARIANTS "34/24/8 425/24/8 " VARIANTS "34/32/0 425/32/0 " VARIANTS},
+        OfferedCase{"Rgb565", Sim::ScreenFormat::Rgb565, 0, "Any",
+                    "34/16/0 25/16/0 " VARIANTS "34/24/8 25/24/8 " VARIANTS "34/32/0 25/32/0 " VARIANTS},
+        OfferedCase{"Rgb555", Sim::ScreenFormat::Rgb555, 0, "Any", ""},
+        OfferedCase{"Depth16", Sim::ScreenFormat::Xrgb8888, 16, "Any", "34/16/0 425/16/0 " VARIANTS},
+        OfferedCase{"Stencil8", Sim::ScreenFormat::Xrgb8888, 0x800, "Any", "34/24/8 425/24/8 " VARIANTS},
+        OfferedCase{"DepthAsColor32", Sim::ScreenFormat::Xrgb8888, 0x1000000, "Any", "34/32/0 425/32/0 " VARIANTS},
+        OfferedCase{"DepthAsColor16", Sim::ScreenFormat::Rgb565, 0x1000000, "Any", "34/16/0 25/16/0 " VARIANTS},
+        OfferedCase{"DeepestFirst", Sim::ScreenFormat::Xrgb8888, 0, "UnrealTournament",
+                    "34/32/0 425/32/0 " VARIANTS "34/24/8 425/24/8 " VARIANTS "34/16/0 425/16/0 " VARIANTS},
+        OfferedCase{"NoneForWinTmp", Sim::ScreenFormat::Xrgb8888, 0, "win_tmp", ""}),
+    [](const auto& info) { return std::string(info.param.name); });
+
+TEST(PixelFormats, OneFormatForEachWindow) {
+    TestWindow window({.context = false});
+    EXPECT_FALSE(SetPixelFormat(window.dc, 0, nullptr));
+    EXPECT_FALSE(SetPixelFormat(window.dc, 13, nullptr));
+    EXPECT_TRUE(SetPixelFormat(window.dc, 3, nullptr));
+    HGLRC context = wglCreateContext(window.dc);
+    ASSERT_TRUE(wglMakeCurrent(window.dc, context));
+    EXPECT_FALSE(Sim::Export<BOOL(WINAPI*)(HDC, int)>("DrvSetPixelFormat")(window.dc, 3));
+    wglMakeCurrent(nullptr, nullptr);
+    wglDeleteContext(context);
+}
+
+TEST(PixelFormats, DepthBitsFromTheEnvironment) {
+    struct {
+        const char* text;
+        int depthBits;
+    } cases[] = {{"16", 16}, {"32", 32}, {"0", 24}, {"-8", 24}, {"99999999999", 24}, {"deep", 24}};
+    for (const auto& forced : cases) {
+        setenv("GLFORCEZBITS", forced.text, true);
+        TestWindow window;
+        GLint depthBits = 0;
+        glGetIntegerv(GL_DEPTH_BITS, &depthBits);
+        EXPECT_EQ(depthBits, forced.depthBits) << forced.text;
+    }
+}
+
+TEST(PixelFormats, VersionsAndLayerPlanes) {
+    TestWindow window({.context = false});
+    EXPECT_TRUE(Sim::Export<BOOL(WINAPI*)(ULONG)>("DrvValidateVersion")(1));
+    EXPECT_FALSE(Sim::Export<BOOL(WINAPI*)(ULONG)>("DrvValidateVersion")(2));
+
+    SetLastError(0);
+    EXPECT_FALSE(wglDescribeLayerPlane(window.dc, 1, 0, 0, nullptr));
+    EXPECT_EQ(GetLastError(), 0xC00707D0);
+    EXPECT_FALSE(wglRealizeLayerPalette(window.dc, 0, TRUE));
+    EXPECT_TRUE(wglRealizeLayerPalette(window.dc, 1, TRUE));
+    EXPECT_EQ(wglGetLayerPaletteEntries(window.dc, 0, 0, 1, nullptr), 0);
+    EXPECT_EQ(wglSetLayerPaletteEntries(window.dc, 1, 0, 1, nullptr), 0);
+}
