@@ -1,23 +1,32 @@
-// What a call pays for its way through the loader.
+// What a GL call pays for its way to the driver's function, beside a plain call through a pointer.
 #include <GL/gl.h>
 #include <benchmark/benchmark.h>
 #include <sim.h>
 
-static void APIENTRY TakeNormal(GLfloat, GLfloat, GLfloat) {}
+static void APIENTRY DoNothing(GLfloat, GLfloat, GLfloat) {}
 
-static void FunctionPointer(benchmark::State& state) {
-    void(APIENTRY* volatile function)(GLfloat, GLfloat, GLfloat) = TakeNormal;
+static void PlainPointer(benchmark::State& state) {
+    void(APIENTRY* volatile function)(GLfloat, GLfloat, GLfloat) = DoNothing;
     for (auto _ : state) {
-        function(0, 0, 1);
+        function(1, 2, 3);
     }
 }
-BENCHMARK(FunctionPointer);
+BENCHMARK(PlainPointer);
 
-// Without a context nothing is done at the other end either.
-static void Loader(benchmark::State& state) {
+static void ThroughLoader(benchmark::State& state) {
     for (auto _ : state) {
-        glNormal3f(0, 0, 1);
+        glVertex3f(1, 2, 3);
     }
 }
-BENCHMARK(Loader);
+BENCHMARK(ThroughLoader);
+
+static void ThroughLoaderAndDriver(benchmark::State& state) {
+    Sim::Loader().setNullHandle = true;  // gives the driver's table for threads without a context
+    wglMakeCurrent(GetDC(nullptr), nullptr);
+    for (auto _ : state) {
+        glVertex3f(1, 2, 3);
+    }
+}
+BENCHMARK(ThroughLoaderAndDriver);
+
 BENCHMARK_MAIN();
