@@ -121,7 +121,7 @@ static void RefreshTable(HDC dc) {
     }
     if (TableStale) {
         TableStale = false;
-        ApplyApplicationPatches(nullptr, WindowFromDC(dc), 0);
+        ApplyApplicationPatches(nullptr, WindowFromDC(dc));
         if (screen.bits == 16 || screen.bits == 32) {
             BuildTable(screen);
         }
