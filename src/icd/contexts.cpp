@@ -24,6 +24,7 @@ static WglContextRecord* FindContext(DHGLRC handle, const char* function) {
 static void LeaveDrawable(WglContextRecord* record) {
     DrawableRecord* drawable = record->drawable;
     DetachContextFromDrawable(record);
+    record->events = EventDetached;
     record->drawable = nullptr;
     record->ownerThread = NoThread;
     ReleaseDrawable(drawable);
@@ -146,12 +147,9 @@ void NotifyDispatchTableChanged(GLContext* context, const DispatchTable* table) 
 // A device context of the record's own, which lives as long as the record: of the same window, or one in memory.
 static HDC OpenOwnDC(HDC dc) {
     switch (GetObjectType(dc)) {
-        case OBJ_DC:
-            return GetDC(WindowFromDC(dc));
-        case OBJ_MEMDC:
-            return CreateCompatibleDC(dc);
-        default:
-            return nullptr;
+        case OBJ_DC: return GetDC(WindowFromDC(dc));
+        case OBJ_MEMDC: return CreateCompatibleDC(dc);
+        default: return nullptr;
     }
 }
 

@@ -57,13 +57,9 @@ BOOL WINAPI DllMain(HINSTANCE instance, DWORD reason, void*) {
             ReadRegistryConfig();
             DumpFrameInfo(DumpEvent::Start);
             return TRUE;
-        case DLL_THREAD_ATTACH:
-            return AttachThread();
-        case DLL_THREAD_DETACH:
-            return DetachThread();
-        case DLL_PROCESS_DETACH:
-            return ProcessDetach();
-        default:
-            return TRUE;
+        case DLL_THREAD_ATTACH: return AttachThread();
+        case DLL_THREAD_DETACH: return DetachThread();
+        case DLL_PROCESS_DETACH: return ProcessDetach();
+        default: return TRUE;
     }
 }

@@ -215,20 +215,11 @@ static void ApplyStereoRules() {
 
 static void ApplyCoarseZRules() {
     switch (Config.coarseZMode) {
-        case 0:
-            Config.coarseZMode = 1;
-            break;
-        case 1:
-            Config.coarseZMode = 2;
-            break;
-        case 16:
-            Config.coarseZMode = 3;
-            break;
-        case 17:
-            Config.coarseZMode = 4;
-            break;
-        default:
-            Config.coarseZ = 0;
+        case 0: Config.coarseZMode = 1; break;
+        case 1: Config.coarseZMode = 2; break;
+        case 16: Config.coarseZMode = 3; break;
+        case 17: Config.coarseZMode = 4; break;
+        default: Config.coarseZ = 0;
     }
 }
 
@@ -240,20 +231,16 @@ static void ApplyAntialiasingRules() {
         case 0:
         case 2:
         case 16:
-        case 18:
-            Config.fsaaMode = 0;
-            break;
+        case 18: Config.fsaaMode = 0; break;
         case 1:
         case 4:
-        case 17:
-            break;
+        case 17: break;
         case 19:
             if (ChipFamily >= 2048) {
                 break;
             }
             [[fallthrough]];
-        default:
-            Config.fsaa = 0;
+        default: Config.fsaa = 0;
     }
 }
 

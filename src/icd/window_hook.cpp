@@ -96,24 +96,12 @@ LRESULT CALLBACK WindowHookProc(int code, WPARAM wParam, LPARAM lParam) {
         const auto& message = *reinterpret_cast<const CWPSTRUCT*>(lParam);
         HWND window = message.hwnd;
         switch (message.message) {
-            case WM_DESTROY:
-                ForEachDrawable(window, DrawableWindowDestroyed);
-                break;
-            case WM_ACTIVATEAPP:
-                OnActivateApp(window, message.wParam != 0);
-                break;
-            case WM_WINDOWPOSCHANGED:
-                OnWindowPosChanged(window, message.wParam);
-                break;
-            case WM_DISPLAYCHANGE:
-                OnDisplayChange(window, message.wParam, message.lParam);
-                break;
-            case WM_POWERBROADCAST:
-                OnPowerBroadcast(message.wParam);
-                break;
-            case WM_PALETTECHANGED:
-                ForEachDrawable(window, NotifyDrawablePaletteChanged);
-                break;
+            case WM_DESTROY: ForEachDrawable(window, DrawableWindowDestroyed); break;
+            case WM_ACTIVATEAPP: OnActivateApp(window, message.wParam != 0); break;
+            case WM_WINDOWPOSCHANGED: OnWindowPosChanged(window, message.wParam); break;
+            case WM_DISPLAYCHANGE: OnDisplayChange(window, message.wParam, message.lParam); break;
+            case WM_POWERBROADCAST: OnPowerBroadcast(message.wParam); break;
+            case WM_PALETTECHANGED: ForEachDrawable(window, NotifyDrawablePaletteChanged); break;
         }
     }
     return CallNextHookEx(CurrentThreadHook(), code, wParam, lParam);

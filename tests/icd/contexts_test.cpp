@@ -1,0 +1,133 @@
+// Contexts by their handles: what the driver's exports answer to the loader, and to callers that break its rules.
+#include "icd/driver_exports.h"
+
+namespace {
+
+constexpr DWORD Refusal = 0xC0070000;  // added to a system error code
+
+// Runs a call and answers the last error that it left; 1 when it left none.
+template <class Call> DWORD ErrorOf(Call call) {
+    SetLastError(1);
+    EXPECT_FALSE(call());
+    return GetLastError();
+}
+
+TEST(Contexts, HaveHandlesThatNeverComeBack) {
+    FormatWindow window;
+    EXPECT_EQ(CreateContext(window.dc), 1u);
+    EXPECT_EQ(CreateContext(window.dc), 2u);
+    EXPECT_TRUE(DeleteContext(1));
+    EXPECT_EQ(CreateContext(window.dc), 3u);
+}
+
+TEST(Contexts, RefuseWrongCalls) {
+    FormatWindow window(2), otherFormat(6);
+    HDC dc = window.dc;
+    const ULONG context = CreateContext(dc), other = CreateContext(dc), unknown = 99;
+    HDC notWindow = reinterpret_cast<HDC>(0x1234);
+
+    EXPECT_EQ(ErrorOf([&] { return SetContext(dc, unknown); }), Refusal | ERROR_INVALID_HANDLE);
+    EXPECT_EQ(ErrorOf([&] { return SetContext(otherFormat.dc, context); }), Refusal | ERROR_INVALID_PIXEL_FORMAT);
+    EXPECT_EQ(ErrorOf([&] { return SetContext(notWindow, context); }), 1u);
+    EXPECT_EQ(ErrorOf([&] { return CopyContext(context, other, 0x00100000); }), Refusal | ERROR_INVALID_PARAMETER);
+    // Handle 0 names no context, also not the one that threads without a context have.
+    for (ULONG handle : {0ul, unknown}) {
+        EXPECT_EQ(ErrorOf([&] { return DeleteContext(handle); }), Refusal | ERROR_INVALID_HANDLE);
+        EXPECT_EQ(ErrorOf([&] { return ShareLists(handle, context); }), Refusal | ERROR_INVALID_HANDLE);
+        EXPECT_EQ(ErrorOf([&] { return ShareLists(context, handle); }), Refusal | ERROR_INVALID_HANDLE);
+        EXPECT_EQ(ErrorOf([&] { return CopyContext(handle, context, 1); }), Refusal | ERROR_INVALID_HANDLE);
+        EXPECT_EQ(ErrorOf([&] { return CopyContext(context, handle, 1); }), Refusal | ERROR_INVALID_HANDLE);
+    }
+    EXPECT_TRUE(ShareLists(context, context));
+
+    ASSERT_TRUE(SetContext(dc, context));
+    EXPECT_EQ(ErrorOf([&] { return CopyContext(other, context, 1); }), Refusal | ERROR_ACCESS_DENIED);
+    EXPECT_FALSE(ReleaseContext(other));
+    Sim::RunThread([&] {
+        EXPECT_EQ(ErrorOf([&] { return SetContext(dc, context); }), Refusal | ERROR_INVALID_PARAMETER);
+        EXPECT_EQ(ErrorOf([&] { return CopyContext(other, context, 1); }), Refusal | ERROR_ACCESS_DENIED);
+        EXPECT_EQ(ErrorOf([&] { return DeleteContext(context); }), 1u);
+        EXPECT_TRUE(ReleaseContext(context));  // none is current here
+    });
+    EXPECT_TRUE(ReleaseContext(context));
+    EXPECT_TRUE(DeleteContext(context));
+}
+
+// A drawable made for the refused context would keep that context's buffers.
+TEST(Contexts, WorkAfterOneOfAnotherFormatWasRefused) {
+    FormatWindow window(2), otherFormat(6);
+    const ULONG wrong = CreateContext(otherFormat.dc), right = CreateContext(window.dc);
+    EXPECT_FALSE(SetContext(window.dc, wrong));
+    EXPECT_TRUE(SetContext(window.dc, right));
+}
+
+TEST(Contexts, MayBeSetAgainWithoutARelease) {
+    // Without CS_OWNDC each GetDC gives another device context.
+    const WNDCLASSA sharedClass = {.lpfnWndProc = DefWindowProcA, .lpszClassName = "SharedDC"};
+    ASSERT_TRUE(RegisterClassA(&sharedClass));
+    FormatWindow window(2, {.className = "SharedDC"});
+    HDC otherDC = GetDC(window.window);
+    ASSERT_NE(otherDC, window.dc);
+
+    const ULONG first = CreateContext(window.dc), second = CreateContext(window.dc);
+    const uint32_t* table = SetContext(window.dc, first);
+    ASSERT_TRUE(table);
+    EXPECT_EQ(SetContext(window.dc, first), table);
+    EXPECT_EQ(SetContext(otherDC, first), table);
+    EXPECT_TRUE(SwapWindow(window.dc));  // goes through all contexts of the window
+    ASSERT_TRUE(SetContext(window.dc, second));
+    Sim::RunThread([&] { EXPECT_TRUE(DeleteContext(first)); });
+    EXPECT_TRUE(SwapWindow(otherDC));
+    ReleaseDC(window.window, otherDC);
+}
+
+// It keeps the context until glEnd; a thread that ends there still gives it back.
+TEST(Contexts, StayInsideAPrimitive) {
+    TestWindow window;
+    glBegin(GL_TRIANGLES);
+    EXPECT_FALSE(wglMakeCurrent(nullptr, nullptr));
+    EXPECT_FALSE(wglDeleteContext(window.context));
+    glEnd();
+    EXPECT_TRUE(wglMakeCurrent(nullptr, nullptr));
+    Sim::RunThread(
+        [&] {
+            EXPECT_TRUE(wglMakeCurrent(window.dc, window.context));
+            glBegin(GL_TRIANGLES);
+        },
+        true, false);
+    EXPECT_TRUE(wglMakeCurrent(window.dc, window.context));
+}
+
+TEST(Contexts, ComeBackAfterHandleZero) {
+    FormatWindow window;
+    const ULONG context = CreateContext(window.dc);
+    const uint32_t* table = SetContext(window.dc, context);
+    ASSERT_TRUE(table);
+    const uint32_t begin = table[1 + 7];
+    EXPECT_NE(SetContext(window.dc, 0), table);
+    EXPECT_EQ(SetContext(window.dc, context), table);
+    EXPECT_EQ(table[1 + 7], begin);
+}
+
+// Every allocation on the way to a current context fails once.
+TEST(Contexts, LeaveNothingWhenMemoryRunsOut) {
+    FormatWindow window;
+    auto tryWithFailures = [](auto attempt) {
+        decltype(attempt()) result = 0;
+        for (int skip = 0; !result; ++skip) {
+            const Sim::OpenObjects before = Sim::Open();
+            Sim::Fail("GlobalAlloc", skip);
+            result = attempt();
+            Sim::StopFailing("GlobalAlloc");
+            if (!result) {
+                EXPECT_EQ(Sim::Describe(Sim::Open()), Sim::Describe(before)) << "allocation " << skip;
+            }
+        }
+        return result;
+    };
+    const ULONG context = tryWithFailures([&] { return CreateContext(window.dc); });
+    tryWithFailures([&] { return SetContext(window.dc, context); });
+    EXPECT_TRUE(DeleteContext(context));
+}
+
+}  // namespace

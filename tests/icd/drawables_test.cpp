@@ -1,0 +1,32 @@
+// Windows that contexts draw to: they go, and others come in their place, while contexts hold them.
+#include <memory>
+
+#include "icd/driver_exports.h"
+
+namespace {
+
+using Drawables = CountedTest;
+
+TEST_F(Drawables, GoWithTheirWindow) {
+    FormatWindow parent;
+    FormatWindow child(2, {.client = {0, 0, 100, 100}, .style = WS_CHILD | WS_VISIBLE, .parent = parent.window});
+    const ULONG context = CreateContext(child.dc);
+    ASSERT_TRUE(SetContext(child.dc, context));
+    DestroyWindow(parent.window);  // the child's own message follows its parent's
+    EXPECT_FALSE(SwapWindow(child.dc));
+    EXPECT_TRUE(DeleteContext(context));
+}
+
+// A new window may get the handles of one that is gone while a context is still current there.
+TEST_F(Drawables, AreNotTakenForThoseOfAnOlderWindow) {
+    Sim::SetHandleReuse(true);
+    auto older = std::make_unique<FormatWindow>(2);
+    const HWND handle = older->window;
+    ASSERT_TRUE(SetContext(older->dc, CreateContext(older->dc)));
+    older.reset();
+    FormatWindow newer(6);
+    ASSERT_EQ(newer.window, handle);
+    EXPECT_TRUE(SetContext(newer.dc, CreateContext(newer.dc)));
+}
+
+}  // namespace
