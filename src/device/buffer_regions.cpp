@@ -89,6 +89,7 @@ static bool CreateRegionSurface(BufferRegion* region) {
     }
     region->pixels = static_cast<uint8_t*>(description.lpSurface);
     region->pitch = description.lPitch;
+    memset(region->pixels, 0, size_t(region->pitch) * size_t(region->height));
     region->surface->Unlock(nullptr);
     return region->pitch >= region->width * region->bytesPerPixel;
 }

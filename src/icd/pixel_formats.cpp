@@ -121,7 +121,7 @@ static void RefreshTable(HDC dc) {
     }
     if (TableStale) {
         TableStale = false;
-        ApplyApplicationPatches(nullptr, WindowFromDC(dc), 0);
+        ApplyApplicationPatches(nullptr, WindowFromDC(dc));
         if (screen.bits == 16 || screen.bits == 32) {
             BuildTable(screen);
         }
@@ -276,7 +276,7 @@ BOOL WINAPI DrvValidateVersion(ULONG version) {
 
 int WINAPI DrvDescribePixelFormat(HDC dc, int format, UINT size, PIXELFORMATDESCRIPTOR* descriptor) {
     PIXELFORMATDESCRIPTOR description;
-    const int count = DescribePixelFormatHw(dc, descriptor ? &description : nullptr, format - 1);
+    const int count = DeviceHooks.describePixelFormat(dc, descriptor ? &description : nullptr, format - 1);
     if (count && descriptor) {
         memcpy(descriptor, &description, size < sizeof description ? size : sizeof description);
     }
