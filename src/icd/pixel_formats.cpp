@@ -164,8 +164,7 @@ int DescribePixelFormatHw(HDC dc, PIXELFORMATDESCRIPTOR* descriptor, int index) 
     return count;
 }
 
-// ---- What contexts and the WGL extensions read
-// -----------------------------------------------------------------------
+// ---- For contexts and the WGL extensions ---------------------------------------------------------------------------
 
 static uint32_t SwapMethod(DWORD flags) {
     return flags & PFD_SWAP_EXCHANGE ? WGL_SWAP_EXCHANGE_ARB
