@@ -35,7 +35,7 @@ static BufferRegion** FindRegion(GLuint name) {
 // The calling thread's context, or null for the one of threads without any.
 static GLContext* CurrentContext() {
     GLContext* context = GetCurrentContext();
-    return context->buffers.drawable ? context : nullptr;
+    return context && context->buffers.drawable ? context : nullptr;
 }
 
 // The stencil values lie in the depth buffer's words.

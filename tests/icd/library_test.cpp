@@ -24,12 +24,14 @@ TEST_F(Library, AnswersThreadsOlderThanItself) {
     TestWindow window;
     auto isTexture = reinterpret_cast<GLboolean(APIENTRY*)(GLuint)>(wglGetProcAddress("glIsTextureEXT"));
     auto isObjectBuffer = reinterpret_cast<GLboolean(APIENTRY*)(GLuint)>(wglGetProcAddress("glIsObjectBufferATI"));
-    ASSERT_TRUE(isTexture && isObjectBuffer);
-    auto callBoth = [&] {
+    auto newBufferRegion = reinterpret_cast<GLuint(APIENTRY*)(GLenum)>(wglGetProcAddress("glNewBufferRegion"));
+    ASSERT_TRUE(isTexture && isObjectBuffer && newBufferRegion);
+    auto callAll = [&] {
         EXPECT_EQ(isTexture(1), 0);
         EXPECT_EQ(isObjectBuffer(1), 0);
+        EXPECT_EQ(newBufferRegion(0), 0u);
     };
-    Sim::RunThread(callBoth, false);
+    Sim::RunThread(callAll, false);
     // The first exported function that needs the thread's context attaches it; nobody tells of its end.
     int hooks = Sim::Open().hooks;
     auto getProcAddress = Sim::Export<PROC(WINAPI*)(const char*)>("DrvGetProcAddress");
@@ -37,7 +39,7 @@ TEST_F(Library, AnswersThreadsOlderThanItself) {
         [&] {
             EXPECT_FALSE(getProcAddress("glIsTextureEXT"));
             EXPECT_EQ(Sim::Open().hooks, hooks + 1);
-            callBoth();
+            callAll();
         },
         false);
 }
