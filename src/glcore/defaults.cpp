@@ -105,9 +105,8 @@ static void InitCurrent(GLContext* context) {
     context->geometry.tnlEdgeMask = 0xFFFFFFFF;
 
     Vertex& raster = context->state.rasterVertex;
-    const WindowTransform& window = context->window;
-    raster.window[0] = window.originXF;
-    raster.window[1] = (window.yInverted ? window.drawableHeight - window.epsilon : 0) + window.originYF;
+    raster.window[0] = context->window.originXF;
+    raster.window[1] = BiasWindowY(context, 0);
     raster.clip[3] = 1;
     raster.texCoord[0][3] = 1;
     raster.colors = &raster.frontColor;
