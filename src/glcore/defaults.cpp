@@ -5,6 +5,7 @@
 #include <algorithm>
 
 #include "arrays/arrays.h"
+#include "device/device.h"
 #include "dlist/dlist.h"
 #include "geometry/geometry.h"
 #include "pixel/pixel.h"
@@ -71,6 +72,11 @@ bool InitGenericContextObjects(GLContext* context) {
     context->lifecycle.copyState = CopyContextState;
     context->lifecycle.dispatchTable = [](GLContext* context) { return &context->activeDispatch; };
     InstallSoftwareProcs(context);
+    BufferState& buffers = context->buffers;
+    buffers.lock = LockBuffers;
+    buffers.unlock = UnlockBuffers;
+    buffers.lockContext = LockContextBuffers;
+    buffers.unlockContext = UnlockContextBuffers;
 
     SpanState& span = context->raster.span;
     SelectState& select = context->geometry.select;

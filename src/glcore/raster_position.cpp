@@ -30,7 +30,7 @@ static void TakeCurrentColor(GLContext* context) {
     Vertex& vertex = context->state.rasterVertex;
     const CurrentAttribs& current = context->state.current;
     if (context->visual.rgba) {
-        memcpy(vertex.frontColor, current.scaledColor, sizeof vertex.frontColor);
+        ScaleClampColor(context, vertex.frontColor, current.color);  // scaledColor rests while lighting is on
     } else {
         vertex.frontColor[0] = current.index;
     }
