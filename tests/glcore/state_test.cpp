@@ -1,4 +1,5 @@
 // State at the start, its setters, and what queries answer in each type.
+#include <algorithm>
 #include <array>
 #include <climits>
 #include <cmath>
@@ -292,6 +293,128 @@ TEST(Setters, RefuseWhatIsWrongAndChangeNothing) {
         test.call();
         EXPECT_EQ(glGetError(), test.error) << test.what;
         EXPECT_EQ(Differences(before, TakeSnapshot()), "") << test.what;
+    }
+}
+
+// ---- Calls between glBegin and glEnd -------------------------------------------------------------------------------
+
+TEST(State, RefusesMostCallsInsideAPrimitive) {
+    TestWindow window;
+    const float values[16] = {};
+    const double plane[4] = {1, 2, 3, 4};
+    float out[16] = {};
+    struct {
+        const char* what;
+        std::function<void()> call;
+    } cases[] = {
+        {"glAlphaFunc", [] { glAlphaFunc(GL_LESS, 0.5f); }},
+        {"glBlendFunc", [] { glBlendFunc(GL_ZERO, GL_ZERO); }},
+        {"glClear", [] { glClear(GL_COLOR_BUFFER_BIT); }},
+        {"glClearColor", [] { glClearColor(1, 1, 1, 1); }},
+        {"glClipPlane", [&] { glClipPlane(GL_CLIP_PLANE0, plane); }},
+        {"glColorMask", [] { glColorMask(0, 0, 0, 0); }},
+        {"glColorMaterial", [] { glColorMaterial(GL_FRONT, GL_AMBIENT); }},
+        {"glCullFace", [] { glCullFace(GL_FRONT); }},
+        {"glDepthFunc", [] { glDepthFunc(GL_NEVER); }},
+        {"glDepthRange", [] { glDepthRange(1, 0); }},
+        {"glDisable", [] { glDisable(GL_DITHER); }},
+        {"glEnable", [] { glEnable(GL_FOG); }},
+        {"glEnableClientState", [] { glEnableClientState(GL_VERTEX_ARRAY); }},
+        {"glFinish", glFinish},
+        {"glFlush", glFlush},
+        {"glFog", [] { glFogf(GL_FOG_DENSITY, 3); }},
+        {"glGetError", [] { EXPECT_EQ(glGetError(), GLenum(GL_NO_ERROR)); }},
+        {"glGetFloatv", [&] { glGetFloatv(GL_CURRENT_COLOR, out); }},
+        {"glGetLight", [&] { glGetLightfv(GL_LIGHT0, GL_DIFFUSE, out); }},
+        {"glGetString", [] { EXPECT_EQ(glGetString(GL_VENDOR), nullptr); }},
+        {"glHint", [] { glHint(GL_FOG_HINT, GL_NICEST); }},
+        {"glIsEnabled", [] { EXPECT_EQ(glIsEnabled(GL_DITHER), GL_FALSE); }},
+        {"glLight", [&] { glLightfv(GL_LIGHT0, GL_POSITION, values); }},
+        {"glLightModel", [&] { glLightModelfv(GL_LIGHT_MODEL_AMBIENT, values); }},
+        {"glLoadIdentity", glLoadIdentity},
+        {"glLoadMatrix", [&] { glLoadMatrixf(values); }},
+        {"glLogicOp", [] { glLogicOp(GL_XOR); }},
+        {"glMatrixMode", [] { glMatrixMode(GL_PROJECTION); }},
+        {"glOrtho", [] { glOrtho(0, 1, 0, 1, 0, 2); }},
+        {"glPointSize", [] { glPointSize(3); }},
+        {"glPolygonMode", [] { glPolygonMode(GL_FRONT, GL_LINE); }},
+        {"glPopAttrib", glPopAttrib},
+        {"glPushAttrib", [] { glPushAttrib(GL_ALL_ATTRIB_BITS); }},
+        {"glPushMatrix", glPushMatrix},
+        {"glRasterPos", [] { glRasterPos2i(1, 1); }},
+        {"glRenderMode", [] { EXPECT_EQ(glRenderMode(GL_SELECT), 0); }},
+        {"glRotate", [] { glRotatef(1, 2, 3, 4); }},
+        {"glScissor", [] { glScissor(1, 2, 3, 4); }},
+        {"glShadeModel", [] { glShadeModel(GL_FLAT); }},
+        {"glStencilOp", [] { glStencilOp(GL_ZERO, GL_ZERO, GL_ZERO); }},
+        {"glViewport", [] { glViewport(1, 2, 3, 4); }},
+    };
+    const Snapshot before = TakeSnapshot();
+    for (const auto& test : cases) {
+        glBegin(GL_TRIANGLES);
+        test.call();
+        glEnd();
+        EXPECT_EQ(glGetError(), GLenum(GL_INVALID_OPERATION)) << test.what;
+        EXPECT_EQ(Differences(before, TakeSnapshot()), "") << test.what;
+    }
+    EXPECT_EQ(std::vector<float>(out, out + 16), std::vector<float>(values, values + 16));
+}
+
+// ---- Switches ------------------------------------------------------------------------------------------------------
+
+TEST(Switches, TheConfigurationKeepsSomeOff) {
+    const std::pair<const char*, GLenum> cases[] = {{"ZTestDisable", GL_DEPTH_TEST},
+                                                    {"GL_Disable_LineStp", GL_LINE_STIPPLE},
+                                                    {"GL_Disable_PolyStp", GL_POLYGON_STIPPLE},
+                                                    {"GL_Disable_ClipPlane", GL_CLIP_PLANE3}};
+    for (const auto& [setting, cap] : cases) {
+        for (DWORD value : {1, 0}) {
+            Sim::SetDriverValue(setting, value);
+            {
+                TestWindow window;
+                glEnable(cap);
+                EXPECT_EQ(glIsEnabled(cap), value == 0) << setting;
+                glDisable(cap);
+                EXPECT_EQ(glIsEnabled(cap), GL_FALSE) << setting;
+                EXPECT_EQ(glGetError(), GLenum(GL_NO_ERROR));
+            }
+            Sim::UnloadDriver();
+        }
+    }
+}
+
+TEST(Switches, BelongToTheActiveTextureUnit) {
+    TestWindow window;
+    const auto activeTexture = ExtensionProc<PFNGLACTIVETEXTUREARBPROC>("glActiveTextureARB");
+    const auto clientActiveTexture = ExtensionProc<PFNGLCLIENTACTIVETEXTUREARBPROC>("glClientActiveTextureARB");
+    activeTexture(GL_TEXTURE1_ARB);
+    glEnable(GL_TEXTURE_2D);
+    EXPECT_TRUE(glIsEnabled(GL_TEXTURE_2D));
+    activeTexture(GL_TEXTURE0_ARB);
+    EXPECT_FALSE(glIsEnabled(GL_TEXTURE_2D));
+
+    clientActiveTexture(GL_TEXTURE1_ARB);
+    glEnable(GL_TEXTURE_COORD_ARRAY);  // the same as glEnableClientState
+    EXPECT_TRUE(glIsEnabled(GL_TEXTURE_COORD_ARRAY));
+    clientActiveTexture(GL_TEXTURE0_ARB);
+    EXPECT_FALSE(glIsEnabled(GL_TEXTURE_COORD_ARRAY));
+}
+
+// ---- Strings -------------------------------------------------------------------------------------------------------
+
+TEST(Strings, TheExtensionsDependOnTheConfiguration) {
+    for (DWORD singleTexture : {0, 1}) {
+        Sim::SetDriverValue("GL_Single_Texture", singleTexture);
+        {
+            TestWindow window;
+            const std::string_view extensions = reinterpret_cast<const char*>(glGetString(GL_EXTENSIONS));
+            EXPECT_EQ(extensions.size(), singleTexture ? 1219u : 1260u);
+            EXPECT_EQ(std::count(extensions.begin(), extensions.end(), ' '), singleTexture ? 55 : 57);
+            EXPECT_TRUE(extensions.ends_with(" WGL_EXT_swap_control "));
+            EXPECT_EQ(extensions.find("GL_ARB_multitexture ") == extensions.npos, singleTexture != 0);
+            EXPECT_STREQ(reinterpret_cast<const char*>(glGetString(GL_PROGRAM_ERROR_STRING_ARB)), "");
+        }
+        Sim::UnloadDriver();
     }
 }
 
