@@ -1,5 +1,7 @@
 #include "card/combiner.h"
 
+#include <emmintrin.h>
+
 #include <algorithm>
 #include <cstring>
 
@@ -54,7 +56,7 @@ template <class Argument> StageFormula DecodeFormula1024(uint32_t word, int widt
     StageFormula formula{field(0), field(1), field(2), field(3), One};
     formula.subtract = (word & 3) == 1;
     formula.dot = (word & 3) == 3;
-    formula.scale = word & 0x10 ? 4 : word & 8 ? 2 : 1;
+    formula.scale = word & 0x10 ? 2 : word & 8 ? 1 : 0;
     formula.writes = true;
     return formula;
 }
@@ -98,51 +100,77 @@ StageFormula DecodeFormula2048(uint32_t operation, uint32_t sources, bool alphaP
         std::swap(formula.b, formula.c);
     }
     formula.minusHalf = Bit(operation, 12);
-    formula.scale = Bit(operation, 10) ? 4 : Bit(operation, 9) ? 2 : 1;
+    formula.scale = Bit(operation, 10) ? 2 : Bit(operation, 9) ? 1 : 0;
     formula.writes = Bit(operation, 0);
     return formula;
 }
 
-// ---- Running the stages
+// ---- Running the stages, two pixels at a time: eight channels of 16 bits
+
+using Pair = __m128i;
 
 // The colours behind each source: one for each pixel, or one for all.
 struct Colors {
     const Color* first;
-    int step;
+    bool single;
 };
 
-uint8_t Value(const Colors* colors, const StageArgument& argument, int pixel, int channel) {
+Pair Value(const Colors* colors, const StageArgument& argument, int pixel) {
     const Colors& source = colors[argument.source];
-    const uint8_t value = source.first[pixel * source.step][argument.alpha ? 3 : channel];
-    return argument.inverted ? static_cast<uint8_t>(255 - value) : value;
-}
-
-int Scaled(int product) {
-    return (product + (product > 0 ? 127 : -127)) / 255;
-}
-
-void RunFormula(const StageFormula& formula, const Colors* colors, int count, int firstChannel, int lastChannel,
-                Color* out) {
-    if (!formula.writes) {
-        return;
+    uint32_t word;
+    memcpy(&word, source.first, sizeof word);
+    const Pair bytes = source.single ? _mm_set1_epi32(static_cast<int>(word))
+                                     : _mm_loadl_epi64(reinterpret_cast<const Pair*>(source.first[pixel]));
+    Pair value = _mm_unpacklo_epi8(bytes, _mm_setzero_si128());
+    if (argument.alpha) {
+        value = _mm_shufflehi_epi16(_mm_shufflelo_epi16(value, 0xFF), 0xFF);
     }
-    for (int i = 0; i < count; ++i) {
-        const auto value = [&](const StageArgument& argument, int channel) {
-            return int{Value(colors, argument, i, channel)};
-        };
-        int dot = 0;
-        for (int c = 0; c < 3 && formula.dot; ++c) {
-            dot += Scaled((2 * value(formula.a, c) - 255) * (2 * value(formula.b, c) - 255));
-        }
-        for (int c = firstChannel; c <= lastChannel; ++c) {
-            int result = dot;
-            if (!formula.dot) {
-                const int b = value(formula.b, c);
-                result = Scaled((value(formula.a, c) + (formula.subtract ? -b : b)) * value(formula.c, c)) +
-                         Scaled(value(formula.d, c) * value(formula.e, c)) - (formula.minusHalf ? 128 : 0);
-            }
-            out[i][c] = static_cast<uint8_t>(std::clamp(result * formula.scale, 0, 255));
-        }
+    return argument.inverted ? _mm_xor_si128(value, _mm_set1_epi16(255)) : value;
+}
+
+// Rounds the product of two values from 0 to 255, divided by 255.
+Pair Multiply(Pair a, Pair b) {
+    const Pair product = _mm_add_epi16(_mm_mullo_epi16(a, b), _mm_set1_epi16(128));
+    return _mm_srli_epi16(_mm_add_epi16(product, _mm_srli_epi16(product, 8)), 8);
+}
+
+Pair DotProduct(Pair a, Pair b) {
+    const Pair colors = _mm_set_epi16(0, -1, -1, -1, 0, -1, -1, -1), middle = _mm_set1_epi16(255);
+    const auto centre = [&](Pair value) {
+        return _mm_and_si128(_mm_sub_epi16(_mm_slli_epi16(value, 1), middle), colors);
+    };
+    alignas(16) int sums[4];
+    _mm_store_si128(reinterpret_cast<Pair*>(sums), _mm_madd_epi16(centre(a), centre(b)));
+    const auto first = static_cast<short>((sums[0] + sums[1]) / 255);
+    const auto second = static_cast<short>((sums[2] + sums[3]) / 255);
+    return _mm_set_epi16(second, second, second, second, first, first, first, first);
+}
+
+Pair RunFormula(const StageFormula& formula, const Colors* colors, int pixel) {
+    const Pair a = Value(colors, formula.a, pixel), b = Value(colors, formula.b, pixel);
+    Pair result;
+    if (formula.dot) {
+        result = DotProduct(a, b);
+    } else {
+        const Pair c = Value(colors, formula.c, pixel), second = Multiply(b, c);
+        result = Multiply(a, c);
+        result = formula.subtract ? _mm_sub_epi16(result, second) : _mm_add_epi16(result, second);
+        result = _mm_add_epi16(result, Multiply(Value(colors, formula.d, pixel), Value(colors, formula.e, pixel)));
+        result = _mm_sub_epi16(result, _mm_set1_epi16(formula.minusHalf ? 128 : 0));
+    }
+    return _mm_slli_epi16(result, formula.scale);
+}
+
+// The colours may be those that the stage reads as the previous ones.
+void RunStage(const Combiner::Stage& stage, const Colors* colors, int count, Color* out) {
+    const Pair alpha = _mm_set_epi16(-1, 0, 0, 0, -1, 0, 0, 0);
+    for (int i = 0; i < count; i += 2) {
+        auto* place = reinterpret_cast<Pair*>(out[i]);
+        const Pair old = _mm_unpacklo_epi8(_mm_loadl_epi64(place), _mm_setzero_si128());
+        const Pair forColor = stage.color.writes ? RunFormula(stage.color, colors, i) : old;
+        const Pair forAlpha = stage.alpha.writes ? RunFormula(stage.alpha, colors, i) : old;
+        const Pair result = _mm_or_si128(_mm_andnot_si128(alpha, forColor), _mm_and_si128(alpha, forAlpha));
+        _mm_storel_epi64(place, _mm_packus_epi16(result, result));
     }
 }
 
@@ -185,20 +213,16 @@ void Combine(const Combiner& combiner, Run& run) {
     Color previous[RunLimit], constants[8];
     memcpy(constants, combiner.constants, sizeof constants);
     memcpy(previous, run.color, static_cast<size_t>(run.count) * 4);
-    Colors colors[StageSourceCount] = {{&zero, 0},     {&half, 0},         {&one, 0},
-                                       {run.color, 1}, {run.secondary, 1}, {previous, 1}};
+    Colors colors[StageSourceCount] = {{&zero, true},      {&half, true},          {&one, true},
+                                       {run.color, false}, {run.secondary, false}, {previous, false}};
     for (int i = 0; i < 4; ++i) {
-        colors[Source(StageSource::Texture0) + i] = {run.texels[i], 1};
+        colors[Source(StageSource::Texture0) + i] = {run.texels[i], false};
     }
     for (int i = 0; i < 8; ++i) {
-        colors[Source(StageSource::Constant0) + i] = {&constants[i], 0};
+        colors[Source(StageSource::Constant0) + i] = {&constants[i], true};
     }
-    Color next[RunLimit];
-    memcpy(next, previous, sizeof next);
     for (int s = 0; s < combiner.stageCount; ++s) {
-        RunFormula(combiner.stages[s].color, colors, run.count, 0, 2, next);
-        RunFormula(combiner.stages[s].alpha, colors, run.count, 3, 3, next);
-        memcpy(previous, next, static_cast<size_t>(run.count) * 4);
+        RunStage(combiner.stages[s], colors, run.count, previous);
     }
     memcpy(run.color, previous, static_cast<size_t>(run.count) * 4);
 }

@@ -20,7 +20,7 @@ struct StageArgument {
 struct StageFormula {
     StageArgument a, b, c, d, e;
     bool subtract, dot, minusHalf;
-    int scale;
+    int scale;  // 0, 1 or 2: once, twice, four times
     bool writes;
 };
 

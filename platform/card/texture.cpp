@@ -185,24 +185,6 @@ int WrapTexel(Wrap wrap, int texel, int size) {
     }
 }
 
-struct ImageView {
-    const TextureUnit& unit;
-    const TextureUnit::Image& image;
-    int size[3];
-
-    uint32_t Texel(int x, int y, int z) const {
-        x = WrapTexel(unit.wrap[0], x, size[0]);
-        y = WrapTexel(unit.wrap[1], y, size[1]);
-        z = unit.volume ? WrapTexel(unit.wrap[2], z, size[2]) : 0;
-        if (x < 0 || y < 0 || z < 0) {
-            return unit.border;
-        }
-        const auto row = static_cast<uint32_t>(y / BlockSize(unit.format));
-        return ReadTexel(unit.format, image.texels + static_cast<uint32_t>(z) * unit.slicePitch + row * image.pitch, x,
-                         y);
-    }
-};
-
 // Mixes two colours with a weight from 0 to 256, two channels at once.
 uint32_t Mix(uint32_t first, uint32_t second, uint32_t weight) {
     const auto mix = [weight](uint32_t a, uint32_t b) {
@@ -224,25 +206,37 @@ Place PlaceOf(float coordinate, int size, bool linear) {
     return {static_cast<int>(whole), static_cast<uint32_t>((limited - whole) * 256 + 0.5f)};
 }
 
-uint32_t SampleImage(const ImageView& view, const TextureCoordinates& at, bool linear) {
-    const Place x = PlaceOf(at.s, view.size[0], linear), y = PlaceOf(at.t, view.size[1], linear);
-    const Place z = view.unit.volume ? PlaceOf(at.r, view.size[2], linear) : Place{};
-    if (!linear) {
-        return view.Texel(x.texel, y.texel, z.texel);
-    }
-    const auto slice = [&](int depth) {
-        const auto row = [&](int line) {
-            return Mix(view.Texel(x.texel, line, depth), view.Texel(x.texel + 1, line, depth), x.fraction);
-        };
-        return Mix(row(y.texel), row(y.texel + 1), y.fraction);
+uint32_t SampleImage(const TextureUnit& unit, const TextureUnit::Image& image, int width, int height,
+                     const TextureCoordinates& at, bool linear) {
+    const Place x = PlaceOf(at.s, width, linear), y = PlaceOf(at.t, height, linear);
+    const int columns[] = {WrapTexel(unit.wrap[0], x.texel, width), WrapTexel(unit.wrap[0], x.texel + 1, width)};
+    const int rows[] = {WrapTexel(unit.wrap[1], y.texel, height), WrapTexel(unit.wrap[1], y.texel + 1, height)};
+    const auto texel = [&](const uint8_t* slice, int column, int row) {
+        if (columns[column] < 0 || rows[row] < 0) {
+            return unit.border;
+        }
+        const auto line = static_cast<uint32_t>(unit.format >= TexelFormat::Dxt1 ? rows[row] / 4 : rows[row]);
+        return ReadTexel(unit.format, slice + line * image.pitch, columns[column], rows[row]);
     };
-    return view.unit.volume ? Mix(slice(z.texel), slice(z.texel + 1), z.fraction) : slice(0);
+    const auto slice = [&](const uint8_t* texels) {
+        return linear ? Mix(Mix(texel(texels, 0, 0), texel(texels, 1, 0), x.fraction),
+                            Mix(texel(texels, 0, 1), texel(texels, 1, 1), x.fraction), y.fraction)
+                      : texel(texels, 0, 0);
+    };
+    if (!unit.volume) {
+        return slice(image.texels);
+    }
+    const Place z = PlaceOf(at.r, unit.size[2], linear);
+    const auto layer = [&](int number) {
+        const int wrapped = WrapTexel(unit.wrap[2], number, unit.size[2]);
+        return wrapped < 0 ? unit.border : slice(image.texels + static_cast<uint32_t>(wrapped) * unit.slicePitch);
+    };
+    return linear ? Mix(layer(z.texel), layer(z.texel + 1), z.fraction) : layer(z.texel);
 }
 
 uint32_t SampleLevel(const TextureUnit& unit, int level, const TextureCoordinates& at, bool linear) {
-    return SampleImage(
-        {unit, unit.images[level], {LevelSize(unit.size[0], level), LevelSize(unit.size[1], level), unit.size[2]}}, at,
-        linear);
+    return SampleImage(unit, unit.images[level], LevelSize(unit.size[0], level), LevelSize(unit.size[1], level), at,
+                       linear);
 }
 
 // The face that a direction points to, and the place on it.
@@ -321,7 +315,7 @@ uint32_t SampleTexture(const TextureUnit& unit, const TextureCoordinates& at) {
     if (unit.cube) {
         TextureCoordinates onFace = at;
         const int face = FindFace(onFace);
-        return SampleImage({unit, unit.images[face], {unit.size[0], unit.size[1], 1}}, onFace,
+        return SampleImage(unit, unit.images[face], unit.size[0], unit.size[1], onFace,
                            larger ? unit.linearMagnification : unit.linearTexels);
     }
     if (larger) {

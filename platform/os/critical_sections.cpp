@@ -133,7 +133,7 @@ void WINAPI DeleteCriticalSection(LPCRITICAL_SECTION section) {
         ReportFault("a critical section that is not initialised is deleted");
         return;
     }
-    if (section->LockCount) {
+    if (section->LockCount && !ProcessEnds) {  // ExitProcess may be called with locks held
         ReportFault("a critical section is deleted while a thread holds it");
     }
     *section = {};

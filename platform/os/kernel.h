@@ -18,6 +18,7 @@ struct SystemState {
     std::atomic<bool> wow64, ordinaryUser;
 };
 SystemState& System();
+extern std::atomic<bool> ProcessEnds;  // ExitProcess was called
 
 // A name of the program's as the name of one file: never another folder, whatever the name holds.
 std::string FileName(std::string_view name);

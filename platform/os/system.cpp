@@ -9,6 +9,8 @@
 
 namespace Os {
 
+std::atomic<bool> ProcessEnds;
+
 void (*WaitHook)();
 
 void Wait() {
@@ -72,6 +74,7 @@ DWORD WINAPI GetCurrentProcessId(void) {
 }
 
 void WINAPI ExitProcess(UINT code) {
+    Os::ProcessEnds = true;
     exit(static_cast<int>(code));
 }
 

@@ -217,6 +217,7 @@ bool MakeCurrentHw(GLContext* context) {
         device.engineReady = true;
     }
     if (device.procsReady) {
+        FollowColorFormat(context);  // the display mode may have changed meanwhile
         context->procs.applyViewport(context);
         context->procs.applyScissor(context);
         MarkDirty(context, DIRTY_SCISSOR | DIRTY_VIEWPORT);

@@ -199,6 +199,8 @@ bool DDrawSwapBuffers(DrawableRecord* drawable) {
         return false;
     }
     if (context) {
+        LockDrawable(buffers, context);  // tells it of a resize, once a frame
+        UnlockDrawable(buffers);
         FsaaResolveForSwap(context);
         FlushCommandBuffer(context);
     }

@@ -36,39 +36,31 @@ static void FollowDisplayFormat(PixelFormatAttribs* attribs, const DDPIXELFORMAT
     descriptor.cAlphaShift = BYTE(attribs->alphaShift);
 }
 
-// Adapts the drawable's pixel format, and with it its contexts, to the display mode.
-static void FollowDisplayMode(DrawableBuffers* buffers) {
+void FollowDisplayMode(DrawableBuffers* buffers) {
     DrawableRecord* drawable = buffers->owner;
     DDSURFACEDESC2 mode = {.dwSize = sizeof mode};
-    PixelFormatAttribs attribs;
     if (!CheckDDraw(GetPrimaryDDraw()->GetDisplayMode(&mode), "__wglDDrawRestoreBuffer(): GetDisplayMode()") ||
-        !DescribePixelFormatAttribs(drawable->dc, &attribs, drawable->pixelFormat)) {
+        mode.ddpfPixelFormat.dwRBitMask == buffers->visual.redMask || !buffers->visual.rgba) {
+        return;
+    }
+    PixelFormatAttribs attribs;
+    if (!DescribePixelFormatAttribs(drawable->dc, &attribs, drawable->pixelFormat)) {
         return;
     }
     FollowDisplayFormat(&attribs, mode.ddpfPixelFormat);
-    Visual visual;
-    BuildVisual(&visual, attribs);
-    buffers->visual = visual;
+    BuildVisual(&buffers->visual, attribs);
+    UpdateContextsVisual(buffers->visual);
     for (WglContextRecord* record = drawable->attached; record; record = record->nextOnDrawable) {
         record->attribs = attribs;
-        record->visual = visual;
+        record->visual = buffers->visual;
+        FollowColorFormat(record->context);
     }
-    UpdateContextsVisual(visual);
 }
 
 void RestoreDrawableSurfaces(DrawableBuffers* buffers) {
     GlobalLock globalLock;
     DrawableLock lock(buffers);
-    FollowDisplayMode(buffers);
     ValidateDrawableBuffers(buffers);
-    for (WglContextRecord* record = buffers->owner->attached; record; record = record->nextOnDrawable) {
-        GLContext* context = record->context;
-        FollowColorFormat(context);
-        context->device.fsaaOn = buffers->supersampled.surface != nullptr;
-        context->device.fsaaImageState = 9;
-        context->device.coarseZOn &= Config.coarseZ != 0;
-        context->device.stereoOn = buffers->visual.stereoActive;
-    }
     GLContext* current = GetCurrentContext();
     if (current->buffers.drawable == buffers && buffers->visual.hasDepth) {
         // At once: the caller may be about to draw by the processor.

@@ -84,6 +84,8 @@ void FreeDrawableBuffers(DrawableRecord* drawable);
 
 // ---- Lost surfaces -------------------------------------------------------------------------------------------------
 
+// Gives a drawable and its contexts the colours of the display mode, when that changed.
+void FollowDisplayMode(DrawableBuffers* buffers);
 // Makes every buffer anew, after the display mode changed or another program had the screen; and brings the contexts on
 // the drawable back in step. Not under the drawable's lock.
 void RestoreDrawableSurfaces(DrawableBuffers* buffers);

@@ -2,6 +2,7 @@
 #include "context/context.h"
 #include "device/command_queue.h"
 #include "device/escapes.h"
+#include "device/fsaa.h"
 #include "device/surfaces.h"
 
 bool BuffersRevalidated;
@@ -174,10 +175,14 @@ static bool UpdateBuffers(DrawableBuffers* buffers) {
     return ok;
 }
 
-// Only a drawable with a supersampled buffer is drawn supersampled.
-static void FollowSupersampling(DrawableBuffers* buffers) {
+// What couldn't be made for a drawable isn't used there.
+static void TellContexts(const DrawableBuffers* buffers) {
     for (WglContextRecord* record = buffers->owner->attached; record; record = record->nextOnDrawable) {
-        record->context->device.fsaaOn &= buffers->supersampled.surface != nullptr;
+        DeviceState& device = record->context->device;
+        device.fsaaOn = buffers->supersampled.surface != nullptr;
+        device.fsaaImageState = FsaaSupersampled;
+        device.coarseZOn &= buffers->coarseZ.surface != nullptr;
+        device.stereoOn = buffers->visual.stereoActive;
     }
 }
 
@@ -190,6 +195,7 @@ bool ValidateDrawableBuffers(DrawableBuffers* buffers) {
         SetupDibBuffers(buffers->owner);
         return UpdateBuffers(buffers);
     }
+    FollowDisplayMode(buffers);
     const bool keepSurfaces = ApplicationId == AppWheelOfTime && !ExclusiveFlipMode && WindowMoveRefresh;
     if (!keepSurfaces) {
         ReleaseBuffers(buffers);
@@ -197,6 +203,6 @@ bool ValidateDrawableBuffers(DrawableBuffers* buffers) {
     }
     const bool ok = UpdateBuffers(buffers);
     ChooseSwapProc(buffers);
-    FollowSupersampling(buffers);
+    TellContexts(buffers);
     return ok;
 }

@@ -1,0 +1,192 @@
+// The surfaces behind a window: lost ones, missing ones, and the screen given to one window alone.
+#include <algorithm>
+#include <thread>
+
+#include "support/test_window.h"
+
+namespace {
+
+using Surface = Sim::SurfaceInfo;
+
+void DrawFrame(const TestWindow& window, float red, float green, float blue) {
+    glClearColor(red, green, blue, 1);
+    glClear(GL_COLOR_BUFFER_BIT);
+    EXPECT_TRUE(SwapBuffers(window.dc));
+}
+
+// ---- Lost surfaces -------------------------------------------------------------------------------------------------
+
+TEST(Surfaces, FollowTheDisplayMode) {
+    TestWindow window;
+    TestWindow other({.client = {400, 50, 500, 150}, .className = "Other"});
+    DrawFrame(other, 0, 0, 1);
+    wglMakeCurrent(window.dc, window.context);
+    DrawFrame(window, 1, 0, 0);
+    Sim::ChangeScreenMode(1600, 1200, Sim::ScreenFormat::Rgb565);
+    PumpMessages();
+    const int notices = Sim::EscapeCount(17);
+    SwapBuffers(window.dc);
+    GLint bits[4];
+    glGetIntegerv(GL_RED_BITS, &bits[0]);
+    glGetIntegerv(GL_GREEN_BITS, &bits[1]);
+    glGetIntegerv(GL_BLUE_BITS, &bits[2]);
+    glGetIntegerv(GL_ALPHA_BITS, &bits[3]);
+    EXPECT_EQ((std::vector<GLint>(bits, bits + 4)), (std::vector<GLint>{5, 6, 5, 0}));
+    DrawFrame(window, 1, 1, 0);
+    EXPECT_GT(Sim::EscapeCount(17), notices);
+    EXPECT_EQ(window.ScreenPixel(50, 50), 0xFFFF00u);
+    wglMakeCurrent(other.dc, other.context);
+    SwapBuffers(other.dc);
+    DrawFrame(other, 0, 1, 0);
+    EXPECT_EQ(other.ScreenPixel(50, 50), 0x00FF00u);
+    EXPECT_EQ(window.ScreenPixel(50, 50), 0xFFFF00u);
+}
+
+TEST(Surfaces, FollowTheWindow) {
+    TestWindow window({.client = {100, 50, 740, 530}});
+    DrawFrame(window, 1, 0, 0);
+    SetWindowPos(window.window, nullptr, 50, 20, 800, 600, 0);
+    PumpMessages();
+    DrawFrame(window, 0, 1, 0);
+    DrawFrame(window, 0, 1, 0);
+    EXPECT_EQ(Sim::ScreenPixel(50, 20), 0x00FF00u);
+    EXPECT_EQ(Sim::ScreenPixel(849, 619), 0x00FF00u);
+    const Surface back = Sim::FindSurface(Surface::BackBuffer);
+    EXPECT_EQ(back.width, 800);
+    EXPECT_EQ(back.height, 600);
+}
+
+TEST(Surfaces, SurviveAResizeWhileAnotherThreadDraws) {
+    TestWindow window({.client = {100, 50, 740, 530}});
+    wglMakeCurrent(nullptr, nullptr);
+    std::atomic<bool> stop = false;
+    std::thread drawing([&] {
+        wglMakeCurrent(window.dc, window.context);
+        while (!stop) {
+            DrawFrame(window, 0, 0, 1);
+        }
+        DrawFrame(window, 0, 1, 0);
+        DrawFrame(window, 0, 1, 0);
+        wglMakeCurrent(nullptr, nullptr);
+    });
+    for (int i = 0; i < 20; ++i) {
+        SetWindowPos(window.window, nullptr, 50, 20, i % 2 ? 800 : 640, i % 2 ? 600 : 480, 0);
+        PumpMessages();
+    }
+    stop = true;
+    drawing.join();
+    EXPECT_EQ(Sim::ScreenPixel(849, 619), 0x00FF00u);
+}
+
+TEST(Surfaces, GiveAWindowThatIsTooLargeTheScreensSize) {
+    TestWindow window({.client = {0, 0, 2000, 1200}});
+    GLint viewport[4];
+    glGetIntegerv(GL_VIEWPORT, viewport);
+    EXPECT_EQ(viewport[2], 1600);
+    EXPECT_EQ(viewport[3], 1200);
+}
+
+// ---- Surfaces that can't be had ------------------------------------------------------------------------------------
+
+constexpr long OutOfVideoMemory = long(0x8876017C);
+
+TEST(SurfacesDeathTest, EndTheProcessWithoutVideoMemory) {
+    testing::FLAGS_gtest_death_test_style = "threadsafe";
+    EXPECT_EXIT(
+        {
+            Sim::Fail("IDirectDraw7::CreateSurface", 2, -1, OutOfVideoMemory);
+            TestWindow window;
+        },
+        testing::ExitedWithCode(1), "Can't Create a New Surface");
+}
+
+TEST(Surfaces, FallBackToSystemMemory) {
+    constexpr long unsupported = long(0x80004001);
+    Sim::Fail("IDirectDraw7::CreateSurface", 2, -1, unsupported);  // the screen itself is made twice
+    TestWindow window;
+    DrawFrame(window, 0, 1, 0);
+    EXPECT_EQ(window.ScreenPixel(0, 0), 0x00FF00u);
+    EXPECT_EQ(window.ScreenPixel(255, 255), 0x00FF00u);
+    Sim::StopFailing("IDirectDraw7::CreateSurface");
+    SetWindowPos(window.window, nullptr, 100, 50, 300, 300, 0);
+    PumpMessages();
+    DrawFrame(window, 1, 0, 0);
+    DrawFrame(window, 1, 0, 0);
+    EXPECT_EQ(window.ScreenPixel(299, 299), 0xFF0000u);
+    EXPECT_EQ(Sim::FindSurface(Surface::BackBuffer).width, 300);
+}
+
+// ---- The whole screen ----------------------------------------------------------------------------------------------
+
+struct FlipTest : testing::Test {
+    FlipTest() { Sim::SetScreen(1024, 768); }
+};
+
+TEST_F(FlipTest, ExchangesTwoImages) {
+    TestWindow window({.client = {0, 0, 1024, 768}, .className = "Q3 Arena"});
+    EXPECT_EQ(Sim::FindSurface(Surface::Primary).caps & 0x6218, 0x6218u);
+    const int blits = Sim::CallCount("IDirectDrawSurface7::Blt");
+    DrawFrame(window, 1, 0, 0);
+    EXPECT_EQ(Sim::ScreenPixel(500, 500), 0xFF0000u);
+    DrawFrame(window, 0, 1, 0);
+    EXPECT_EQ(Sim::ScreenPixel(500, 500), 0x00FF00u);
+    EXPECT_TRUE(SwapBuffers(window.dc));
+    EXPECT_EQ(Sim::ScreenPixel(500, 500), 0xFF0000u);
+    constexpr long stillDrawing = long(0x8876021C);
+    Sim::Fail("IDirectDrawSurface7::Flip", 0, 3, stillDrawing);
+    EXPECT_TRUE(SwapBuffers(window.dc));
+    EXPECT_EQ(Sim::ScreenPixel(500, 500), 0x00FF00u);
+    EXPECT_EQ(Sim::CallCount("IDirectDrawSurface7::Blt"), blits);
+}
+
+TEST_F(FlipTest, IsNotForFramedWindows) {
+    TestWindow window({.client = {0, 0, 1024, 768}, .className = "Q3 Arena", .style = WS_CAPTION | WS_VISIBLE});
+    const int blits = Sim::CallCount("IDirectDrawSurface7::Blt");
+    DrawFrame(window, 1, 0, 0);
+    EXPECT_GT(Sim::CallCount("IDirectDrawSurface7::Blt"), blits);
+}
+
+// ---- Parts of a frame ----------------------------------------------------------------------------------------------
+
+TEST(SwapHints, PresentTheirBoundsOnce) {
+    using AddSwapHint = void(APIENTRY*)(GLint, GLint, GLsizei, GLsizei);
+    TestWindow window({.client = {100, 50, 740, 530}});
+    auto addSwapHint = reinterpret_cast<AddSwapHint>(wglGetProcAddress("glAddSwapHintRectWIN"));
+    ASSERT_TRUE(addSwapHint);
+    DrawFrame(window, 0, 0, 1);
+    addSwapHint(10, 20, 30, 40);
+    DrawFrame(window, 1, 0, 0);
+    EXPECT_EQ(Sim::ScreenPixel(110, 470), 0xFF0000u);
+    EXPECT_EQ(Sim::ScreenPixel(139, 509), 0xFF0000u);
+    EXPECT_EQ(Sim::ScreenPixel(140, 509), 0x0000FFu);
+    EXPECT_EQ(Sim::ScreenPixel(110, 469), 0x0000FFu);
+    for (int i = 0; i < 7; ++i) {
+        addSwapHint(100 + 10 * i, 200, 10, 10);
+    }
+    DrawFrame(window, 0, 1, 0);
+    EXPECT_EQ(Sim::ScreenPixel(269, 325), 0x00FF00u);
+    EXPECT_EQ(Sim::ScreenPixel(270, 325), 0x0000FFu);
+    DrawFrame(window, 1, 1, 0);
+    EXPECT_EQ(Sim::ScreenPixel(739, 529), 0xFFFF00u);
+}
+
+// ---- A machine that sleeps -----------------------------------------------------------------------------------------
+
+TEST(Suspend, HoldsBackUntilTheMachineWakes) {
+    TestWindow window;
+    DrawFrame(window, 1, 0, 0);
+    Sim::Deliver(window.window, WM_POWERBROADCAST, 4);
+    const int submissions = Sim::EscapeCount(12);
+    glClear(GL_COLOR_BUFFER_BIT);
+    glFlush();
+    EXPECT_EQ(Sim::EscapeCount(12), submissions);
+    Sim::Deliver(window.window, WM_POWERBROADCAST, 7);
+    SwapBuffers(window.dc);
+    Sim::ClearStream();
+    DrawFrame(window, 0, 1, 0);
+    const auto stream = Sim::Stream();  // with the engine's whole state
+    EXPECT_NE(std::find(stream.begin(), stream.end(), 0x36808B90u), stream.end());
+    EXPECT_EQ(window.ScreenPixel(1, 1), 0x00FF00u);
+}
+
+}  // namespace
