@@ -69,7 +69,6 @@ bool InitGenericContextObjects(GLContext* context) {
     context->window.originXF = float(context->window.originX);
     context->window.originYF = float(context->window.originY);
     context->lifecycle.copyState = CopyContextState;
-    context->lifecycle.dispatchTable = [](GLContext* context) { return &context->activeDispatch; };
     InstallSoftwareProcs(context);
 
     SpanState& span = context->raster.span;
