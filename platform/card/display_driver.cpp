@@ -16,6 +16,7 @@ namespace {
 
 constexpr int CommandEscape = 0x1100;
 constexpr int WindowEscape = 0x1102;
+constexpr uint32_t WindowMarker = 0x334E5956;  // what the driver's window requests begin with
 constexpr const char* DeviceName = "\\\\.\\zuriz";
 constexpr DWORD MapRequest = 0x96002404;
 
@@ -174,6 +175,10 @@ int EnableWindow(int inputSize, const char* input, int outputSize, char* output)
     }
     uint32_t request[4] = {}, handle[2] = {};
     memcpy(request, input, static_cast<size_t>(inputSize));
+    if (request[0] != WindowMarker) {
+        Os::ReportFault("window escape with the marker " + Hex(request[0]));
+        return -1;
+    }
     handle[0] = 0x3D000000 | (request[1] & 0xFFFFFF);
     memcpy(output, handle, static_cast<size_t>(outputSize));
     return 1;

@@ -519,6 +519,8 @@ HWND WINAPI WindowFromDC(HDC dc);
 #define LoadIcon LoadIconA
 #define LoadCursor LoadCursorA
 #define SetWindowText SetWindowTextA
+#define GetModuleHandle GetModuleHandleA
+#define LoadLibrary LoadLibraryA
 
 // GDI
 #define OBJ_DC 3

@@ -1,4 +1,5 @@
 // The wgl* functions: contexts, and which of them is current on a thread.
+#include <algorithm>
 #include <map>
 #include <mutex>
 
@@ -95,6 +96,12 @@ bool SetContext(HDC dc, Context* context) {
 void ForgetCurrent() {
     SetCurrent(nullptr, nullptr);
     CurrentThread.table = &NothingTable;
+}
+
+bool OtherThreadsDraw() {
+    ContextGuard guard(ContextLock);
+    return std::any_of(Contexts.begin(), Contexts.end(),
+                       [](const auto& entry) { return entry.second.thread && entry.second.thread != &CurrentThread; });
 }
 
 void ForgetContexts() {

@@ -77,22 +77,27 @@ bool Load() {
     return false;
 }
 
-// The library stays open at the end of the process: other threads may still run in it.
+// The system stops all other threads first. Here they go on, so the driver stays as it is while one of them may be in
+// it.
 void DetachAtExit() {
     LoadGuard guard(LoadLock);
     Os::SavePicture(true);
-    if (DriverState.exchange(State::Refused) == State::Loaded) {
+    if (DriverState.exchange(State::Refused) == State::Loaded && !OtherThreadsDraw()) {
         ForgetContexts();
         Driver.DllMain(Instance, DLL_PROCESS_DETACH, &DriverState);
     }
 }
 
+void LeaveContext(bool release) {
+    if (release) {
+        ReleaseCurrent();
+    }
+    ForgetCurrent();
+}
+
 void NoticeThread(bool starts, bool releaseContext) {
     if (!starts) {
-        if (releaseContext) {
-            ReleaseCurrent();
-        }
-        ForgetCurrent();
+        LeaveContext(releaseContext);
     }
     LoadGuard guard(LoadLock);
     if (DriverState == State::Loaded) {
@@ -152,7 +157,7 @@ void Sim::RunThread(const std::function<void()>& body, bool notify, bool release
         if (notify) {
             NoticeThread(false, releaseContext);
         } else {
-            ForgetCurrent();
+            LeaveContext(releaseContext);
         }
     }).join();
 }

@@ -38,6 +38,7 @@ bool HasDriver();
 bool ReleaseCurrent();
 // Forgets what is current on the calling thread, without a word to the driver.
 void ForgetCurrent();
+bool OtherThreadsDraw();  // have a context current
 // Forgets all contexts, on all threads.
 void ForgetContexts();
 

@@ -35,7 +35,7 @@ static BufferRegion** FindRegion(GLuint name) {
 // The calling thread's context, or null for the one of threads without any.
 static GLContext* CurrentContext() {
     GLContext* context = GetCurrentContext();
-    return context->buffers.drawable ? context : nullptr;
+    return context && context->buffers.drawable ? context : nullptr;
 }
 
 // The stencil values lie in the depth buffer's words.
@@ -89,6 +89,7 @@ static bool CreateRegionSurface(BufferRegion* region) {
     }
     region->pixels = static_cast<uint8_t*>(description.lpSurface);
     region->pitch = description.lPitch;
+    memset(region->pixels, 0, size_t(region->pitch) * size_t(region->height));
     region->surface->Unlock(nullptr);
     return region->pitch >= region->width * region->bytesPerPixel;
 }

@@ -467,6 +467,10 @@ void PrepareHwClear(GLContext* context) {
     DeviceState& device = context->device;
     if (device.dropQueue) {
         FlushCommandBuffer(context);
+        // The window's new size too: the old one may reach beyond the new surfaces.
+        DrawableBuffers* drawable = context->buffers.drawable;
+        LockDrawable(drawable, context);
+        UnlockDrawable(drawable);
     }
     if (device.fullStateRequest) {
         EmitFullHwState(context);

@@ -185,7 +185,7 @@ static bool InitContextState(GLContext* context) {
     context->activeDispatch = ExecuteDispatchTable;
     context->compileDispatch = CompileDispatchTable;
     context->dispatchInUse = &context->activeDispatch;
-    ApplyApplicationPatches(context, context->device.window, 0);
+    ApplyApplicationPatches(context, context->device.window);
     if (!InitGenericContext(context)) {
         return false;
     }

@@ -38,7 +38,7 @@ static bool HasNoFrame(HWND window) {
 
 bool ChooseExclusiveFlipMode(DrawableBuffers* buffers) {
     const DrawableRecord& drawable = *buffers->owner;
-    ApplyApplicationPatches(nullptr, drawable.window, 0);
+    ApplyApplicationPatches(nullptr, drawable.window);
     if (Config.disableFlip || !AppFlipAllowed) {
         return false;
     }
@@ -50,9 +50,6 @@ bool ChooseExclusiveFlipMode(DrawableBuffers* buffers) {
     visual.stereoFunction = Config.sFunc;
     if (GetParent(drawable.window) || !CoversScreen(drawable) || !HasNoFrame(drawable.window)) {
         return false;
-    }
-    if (GetDeviceCaps(drawable.dc, HORZRES) == 1024 && GetDeviceCaps(drawable.dc, VERTRES) == 768) {
-        ApplyApplicationPatches(nullptr, drawable.window, 1);
     }
     if (Config.stereoMode) {
         Config.fsaa = 0;

@@ -303,10 +303,11 @@ static void PatchProcess() {
             }
             break;
         case AppMedalOfHonor:
-            Config.disableFlip = ChipModel % 16 == 0;
-            if (!Config.disableFlip) {
+            if (ChipModel % 16 != 0) {
                 OutputDebugStringA("Page flipping is on for this application\n");
                 AppFlipAllowed = true;
+            } else if (ChipFamily != 0) {
+                Config.disableFlip = 1;
             }
             break;
     }
@@ -315,7 +316,7 @@ static void PatchProcess() {
     }
 }
 
-void ApplyApplicationPatches(GLContext* context, HWND window, uint32_t flag) {
+void ApplyApplicationPatches(GLContext* context, HWND window) {
     DetectApplication(window);
     if (Config.disableGamePatch) {
         if (context) {
@@ -324,7 +325,7 @@ void ApplyApplicationPatches(GLContext* context, HWND window, uint32_t flag) {
         }
     } else if (context) {
         PatchContext(context);
-    } else if (flag == 0) {
+    } else {
         PatchProcess();
     }
 }

@@ -7,12 +7,6 @@
 static int ErrorLogLevel;
 static std::atomic<HANDLE> LogFile = INVALID_HANDLE_VALUE;
 
-uint32_t ReadRegistryDword(HKEY key, const char* name) {
-    DWORD value = 0, size = sizeof value;
-    bool read = RegQueryValueExA(key, name, nullptr, nullptr, reinterpret_cast<BYTE*>(&value), &size) == ERROR_SUCCESS;
-    return read ? value : 0;
-}
-
 static uint32_t ReadGenericOpenGLValue(const char* name) {
     HKEY key;
     if (RegOpenKeyExA(HKEY_LOCAL_MACHINE, "Software\\Generic\\OpenGL", 0, KEY_QUERY_VALUE, &key) != ERROR_SUCCESS) {

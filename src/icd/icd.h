@@ -29,7 +29,6 @@ struct GlobalLock {
 
 extern HINSTANCE ModuleHandle;
 extern bool IsWindows9x;
-extern bool FlipSuspended;      // the application lost the screen while it flipped
 extern bool WindowMoveRefresh;  // buffers are being validated because a window moved
 
 // Zero-filled memory without a context; size 0 gives null.
@@ -161,9 +160,9 @@ extern uint32_t AppHwFlags;     // hardware workarounds for it, as AppHwFlag
 extern bool PreferDepth32;      // offer the 32-bit formats with the deepest depth buffer first
 extern bool AppFlipAllowed;     // exclusive page flipping is allowed for it
 
-// Recognises the window's application. With a context sets the context's workaround bits; without one, and with flag 0,
-// the process-wide settings.
-void ApplyApplicationPatches(GLContext* context, HWND window, uint32_t flag);
+// Recognises the window's application, and sets the context's workarounds for it; without a context, the process's
+// settings.
+void ApplyApplicationPatches(GLContext* context, HWND window);
 
 // ---- Pixel formats -------------------------------------------------------------------------------------------------
 

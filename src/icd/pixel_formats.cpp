@@ -121,7 +121,7 @@ static void RefreshTable(HDC dc) {
     }
     if (TableStale) {
         TableStale = false;
-        ApplyApplicationPatches(nullptr, WindowFromDC(dc), 0);
+        ApplyApplicationPatches(nullptr, WindowFromDC(dc));
         if (screen.bits == 16 || screen.bits == 32) {
             BuildTable(screen);
         }
@@ -164,8 +164,7 @@ int DescribePixelFormatHw(HDC dc, PIXELFORMATDESCRIPTOR* descriptor, int index) 
     return count;
 }
 
-// ---- What contexts and the WGL extensions read
-// -----------------------------------------------------------------------
+// ---- For contexts and the WGL extensions ---------------------------------------------------------------------------
 
 static uint32_t SwapMethod(DWORD flags) {
     return flags & PFD_SWAP_EXCHANGE ? WGL_SWAP_EXCHANGE_ARB
@@ -276,7 +275,7 @@ BOOL WINAPI DrvValidateVersion(ULONG version) {
 
 int WINAPI DrvDescribePixelFormat(HDC dc, int format, UINT size, PIXELFORMATDESCRIPTOR* descriptor) {
     PIXELFORMATDESCRIPTOR description;
-    const int count = DescribePixelFormatHw(dc, descriptor ? &description : nullptr, format - 1);
+    const int count = DeviceHooks.describePixelFormat(dc, descriptor ? &description : nullptr, format - 1);
     if (count && descriptor) {
         memcpy(descriptor, &description, size < sizeof description ? size : sizeof description);
     }

@@ -116,6 +116,12 @@ static constexpr Setting Settings[] = {
     {"GL_Pixel_Format", &Config.pixelFormat},
 };
 
+uint32_t ReadRegistryDword(HKEY key, const char* name) {
+    DWORD value = 0, size = sizeof value;
+    bool read = RegQueryValueExA(key, name, nullptr, nullptr, reinterpret_cast<BYTE*>(&value), &size) == ERROR_SUCCESS;
+    return read ? value : 0;
+}
+
 void GetDisplayDriverKey(char* path) {
     constexpr size_t rootLength = 18;  // of "\Registry\Machine\"
     path[0] = 0;

@@ -60,7 +60,6 @@ struct DispatchTable {
 static_assert(sizeof(DispatchTable) == 568 * 4);
 
 constexpr uint32_t LoaderEntryCount = 336;
-constexpr uint32_t EntryCount = 564;
 
 // A context's workarounds for the application that it belongs to, and for its chip.
 enum AppPatchFlag : uint32_t {

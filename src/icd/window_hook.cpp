@@ -3,7 +3,7 @@
 #include "icd/drawables.h"
 #include "icd/threads.h"
 
-bool FlipSuspended;
+static bool FlipSuspended;  // the application lost the screen while it flipped
 bool WindowMoveRefresh;
 
 // Calls a procedure for every drawable of the window and of the windows inside it.

@@ -6,7 +6,7 @@
 static uint32_t Detect(const char* className, const char* title) {
     TestWindow window({.title = title, .className = className, .context = false});
     ApplicationId = AppNone;
-    ApplyApplicationPatches(nullptr, window.window, 1);
+    ApplyApplicationPatches(nullptr, window.window);
     return ApplicationId;
 }
 
@@ -48,7 +48,7 @@ TEST(Applications, AreKnownByClassAndTitle) {
 TEST(Applications, AnUnknownWindowChangesNothing) {
     Detect("Quake 2", "");
     TestWindow other({.context = false});
-    ApplyApplicationPatches(nullptr, other.window, 1);
+    ApplyApplicationPatches(nullptr, other.window);
     EXPECT_EQ(ApplicationId, AppQuake2);
 }
 
@@ -62,7 +62,7 @@ static LRESULT CALLBACK CountMessage(HWND window, UINT message, WPARAM wParam, L
 TEST(Applications, DetectionSendsNoMessage) {
     TestWindow window({.procedure = CountMessage, .context = false});
     Messages = 0;
-    ApplyApplicationPatches(nullptr, window.window, 0);
+    ApplyApplicationPatches(nullptr, window.window);
     EXPECT_EQ(Messages, 0);
 }
 
@@ -75,7 +75,7 @@ protected:
         drawable.width = width;
         context.buffers.drawable = &drawable;
         ApplicationId = id;
-        ApplyApplicationPatches(&context, window.window, 0);
+        ApplyApplicationPatches(&context, window.window);
         EXPECT_EQ(context.applicationId, Config.disableGamePatch ? AppNone : id);
         return context.appPatchFlags;
     }
@@ -103,7 +103,7 @@ TEST_F(ContextPatches, FollowSettings) {
 TEST(Applications, SettingsOfTheProcess) {
     auto apply = [](const char* className) {
         TestWindow window({.className = className, .context = false});
-        ApplyApplicationPatches(nullptr, window.window, 0);
+        ApplyApplicationPatches(nullptr, window.window);
     };
     Config.coarseZ = 1;
     apply("Unknown");
@@ -115,12 +115,18 @@ TEST(Applications, SettingsOfTheProcess) {
     EXPECT_EQ(Config.pixelFormat, 0x1000000u);
     EXPECT_TRUE(PreferDepth32 && AppFlipAllowed && Config.flipNoClip);
 
-    ChipModel = ModelQX4;
-    apply("Medal of Honor Allied Assault");
-    EXPECT_EQ(Config.disableFlip, 1);
+    // Here it depends on the chip, which the first description of pixel formats doesn't know yet.
+    const char* medalOfHonor = "Medal of Honor Allied Assault";
+    AppFlipAllowed = false;
+    apply(medalOfHonor);
+    EXPECT_TRUE(!AppFlipAllowed && !Config.disableFlip);
+    ChipFamily = 2048;
     ChipModel = ModelQM6;
-    apply("Medal of Honor Allied Assault");
-    EXPECT_EQ(Config.disableFlip, 0);
+    apply(medalOfHonor);
+    EXPECT_TRUE(AppFlipAllowed && !Config.disableFlip);
+    ChipModel = ModelQX4;
+    apply(medalOfHonor);
+    EXPECT_TRUE(Config.disableFlip);
 
     Config.disableGamePatch = 1;
     apply("VglGenericClass");

@@ -112,4 +112,22 @@ TEST(RegistryConfig, BrokenRegistry) {
     EXPECT_EQ(Sim::Open().registryKeys, 0);
 }
 
+// Old systems can't tell whether they are 64-bit ones.
+TEST(RegistryConfig, AsksForA64BitSystem) {
+    Sim::SetWow64(true);
+    ReadRegistryConfig();
+    EXPECT_TRUE(Config.wow64);
+    EXPECT_EQ(Sim::DebugOutput(), "");
+    Sim::Fail("GetProcAddress");
+    ReadRegistryConfig();
+    EXPECT_FALSE(Config.wow64);
+    Sim::Fail("LoadLibraryA");
+    ReadRegistryConfig();
+    EXPECT_FALSE(Config.wow64);
+    EXPECT_EQ(Sim::DebugOutput(),
+              " Load kernel32.dll succeess but there is no IsWow64Process function exist. \n"
+              " Can't load kernel32.dll \n");
+    EXPECT_EQ(Sim::Open().libraries, 0);
+}
+
 }  // namespace

@@ -1,0 +1,96 @@
+// Rectangles of a window's buffers, saved and drawn back.
+#include "support/test_window.h"
+
+namespace {
+
+using Surface = Sim::SurfaceInfo;
+
+constexpr GLenum FrontRegion = 0, BackRegion = 1, DepthRegion = 2;
+
+struct RegionTest : testing::Test {
+    template <class Proc> static Proc Find(const char* name) {
+        return reinterpret_cast<Proc>(wglGetProcAddress(name));
+    }
+    using Rectangle = void(APIENTRY*)(GLuint, GLint, GLint, GLsizei, GLsizei);
+
+    static void Fill(int x, int y, int width, int height, float red, float green, float blue) {
+        glEnable(GL_SCISSOR_TEST);
+        glScissor(x, y, width, height);
+        glClearColor(red, green, blue, 1);
+        glClear(GL_COLOR_BUFFER_BIT);
+        glDisable(GL_SCISSOR_TEST);
+    }
+    // Counted from the bottom.
+    static uint32_t Back(int x, int y) {
+        glFinish();
+        const Surface back = Sim::FindSurface(Surface::BackBuffer);
+        return Sim::SurfacePixel(back, x, back.height - 1 - y) & 0xFFFFFF;
+    }
+
+    TestWindow window{{.client = {100, 50, 228, 178}}};
+    GLuint(APIENTRY* create)(GLenum) = Find<decltype(create)>("glNewBufferRegion");
+    void(APIENTRY* destroy)(GLuint) = Find<decltype(destroy)>("glDeleteBufferRegion");
+    Rectangle read = Find<Rectangle>("glReadBufferRegion");
+    void(APIENTRY* draw)(GLuint, GLint, GLint, GLsizei, GLsizei, GLint, GLint) =
+        Find<decltype(draw)>("glDrawBufferRegion");
+};
+
+class SavedRegion : public RegionTest, public testing::WithParamInterface<bool> {};
+
+TEST_P(SavedRegion, ComesBackWhereItIsDrawn) {
+    EXPECT_EQ(create(BackRegion), 1u);
+    EXPECT_EQ(create(DepthRegion), 2u);
+    EXPECT_EQ(create(4), 0u);
+    Fill(0, 0, 128, 128, 0, 0, 1);
+    Fill(8, 8, 16, 16, 1, 0, 0);
+    Fill(8, 8, 1, 1, 0, 1, 0);  // marks the lower left corner
+    if (GetParam()) {
+        Sim::Fail("IDirectDraw7::CreateSurface", 0, -1);
+    }
+    read(1, 8, 8, 16, 16);
+    Fill(0, 0, 128, 128, 0, 0, 0);
+    draw(1, 0, 0, 16, 16, 40, 24);
+    EXPECT_EQ(Back(40, 24), 0x00FF00u);
+    EXPECT_EQ(Back(55, 39), 0xFF0000u);
+    EXPECT_EQ(Back(41, 24), 0xFF0000u);
+    for (const auto& [x, y] : {std::pair{39, 24}, {40, 23}, {56, 39}, {55, 40}, {8, 8}}) {
+        EXPECT_EQ(Back(x, y), 0u) << x << ' ' << y;
+    }
+    draw(1, 1, 1, 2, 2, 0, 0);  // a part of it
+    EXPECT_EQ(Back(1, 1), 0xFF0000u);
+    EXPECT_EQ(Back(2, 2), 0u);
+    destroy(1);
+    draw(1, 0, 0, 16, 16, 100, 100);
+    EXPECT_EQ(Back(100, 100), 0u);
+}
+
+INSTANTIATE_TEST_SUITE_P(Storage, SavedRegion, testing::Bool(),
+                         [](const auto& info) { return info.param ? "SystemMemory" : "VideoMemory"; });
+
+TEST_F(RegionTest, TouchesNothingOutsideBufferAndStore) {
+    const GLuint region = create(BackRegion), front = create(FrontRegion);
+    Fill(0, 0, 128, 128, 1, 1, 1);
+    constexpr int big = 0x7FFFFFFF;
+    for (const auto& [x, y, width, height] :
+         {std::array{-10, -10, 20, 20}, {120, 120, 20, 20}, {big, big, big, big}, {-big, 0, 16, 16}, {0, 0, big, 1},
+          {0, 0, 1, big}, {5, 5, -1, 3}, {0, 0, 0, 0}}) {
+        read(region, x, y, width, height);
+        read(front, x, y, width, height);
+    }
+    read(region, -10, -10, 20, 20);
+    Fill(0, 0, 128, 128, 0, 0, 0);
+    for (const auto& [x, y, width, height, toX, toY] :
+         {std::array{0, 0, 21, 20, 50, 50}, {-1, 0, 4, 4, 50, 50}, {18, 18, 4, 4, 50, 50}, {0, 0, big, big, 50, 50},
+          {big, big, 2, 2, 50, 50}, {0, 0, 20, 20, big, big}, {0, 0, 20, 20, -big, -big}}) {
+        draw(region, x, y, width, height, toX, toY);
+    }
+    EXPECT_EQ(Back(50, 50), 0u);
+    draw(region, 0, 0, 20, 20, 118, 118);  // the upper right quarter was saved; only the lower left one fits
+    EXPECT_EQ(Back(127, 127), 0u);
+    draw(region, 10, 10, 10, 10, 123, 123);
+    EXPECT_EQ(Back(123, 123), 0xFFFFFFu);
+    EXPECT_EQ(Back(127, 127), 0xFFFFFFu);
+    EXPECT_EQ(Back(122, 123), 0u);
+}
+
+}  // namespace

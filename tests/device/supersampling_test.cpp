@@ -1,0 +1,64 @@
+// Windows whose pixel format asks for several samples.
+#include "support/test_window.h"
+
+namespace {
+
+constexpr int TwoSamples = 7, FourSamples = 8;
+
+void DrawDiagonalHalf() {
+    glClearColor(0, 0, 0, 1);
+    glClear(GL_COLOR_BUFFER_BIT | GL_DEPTH_BUFFER_BIT);
+    glColor3f(1, 1, 1);
+    glBegin(GL_TRIANGLES);
+    glVertex2f(-1, -1);
+    glVertex2f(1, -1);
+    glVertex2f(1, 0.5f);
+    glEnd();
+}
+
+struct SampleCase {
+    const char* name;
+    int chip, format;
+};
+
+class Supersampling : public testing::TestWithParam<SampleCase> {};
+
+TEST_P(Supersampling, SmoothsEdgesOfWhatIsShown) {
+    Sim::SetChip(GetParam().chip);
+    TestWindow window({.pixelFormat = GetParam().format});
+    for (int frame = 0; frame < 2; ++frame) {
+        DrawDiagonalHalf();
+        EXPECT_TRUE(SwapBuffers(window.dc));
+        EXPECT_EQ(window.ScreenPixel(250, 250), 0xFFFFFFu);
+        EXPECT_EQ(window.ScreenPixel(250, 10), 0u);
+        EXPECT_EQ(window.ScreenPixel(10, 10), 0u);
+        int between = 0;
+        for (int x = 0; x < 256; ++x) {
+            for (int y = 0; y < 256; ++y) {
+                const uint32_t pixel = window.ScreenPixel(x, y);
+                between += pixel != 0 && pixel != 0xFFFFFF;
+            }
+        }
+        EXPECT_GT(between, 60);
+        EXPECT_LT(between, 800);
+    }
+}
+
+INSTANTIATE_TEST_SUITE_P(Formats, Supersampling,
+                         testing::Values(SampleCase{"Two", 7, TwoSamples}, SampleCase{"Four", 7, FourSamples},
+                                         SampleCase{"Four2048", 16, FourSamples}),
+                         [](const auto& info) { return info.param.name; });
+
+TEST(SupersamplingFallback, LivesWithoutTheLargeSurface) {
+    constexpr long outOfVideoMemory = long(0x8876017C);
+    Sim::SetChip(7);
+    // The screen is made twice and the back buffer once.
+    Sim::Fail("IDirectDraw7::CreateSurface", 3, 1, outOfVideoMemory);
+    TestWindow window({.pixelFormat = FourSamples});
+    DrawDiagonalHalf();
+    EXPECT_TRUE(SwapBuffers(window.dc));
+    EXPECT_EQ(window.ScreenPixel(250, 250), 0xFFFFFFu);
+    EXPECT_EQ(window.ScreenPixel(250, 10), 0u);
+}
+
+}  // namespace
