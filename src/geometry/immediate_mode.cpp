@@ -38,9 +38,9 @@ static Continuation ContinueAfter(GLenum mode, int count) {
         }
         case GL_LINE_LOOP:
         case GL_LINE_STRIP: return KeepLast(count, count, 1);
-        case GL_TRIANGLE_STRIP:
-        case GL_QUAD_STRIP:  // an even number before it keeps the winding
-            return KeepLast(count - odd, count, 2 + odd);
+        case GL_TRIANGLE_STRIP:  // after an odd number a triangle without area keeps the winding
+            return odd ? Continuation{count, 3, {count - 2, count - 2, count - 1}} : KeepLast(count, count, 2);
+        case GL_QUAD_STRIP: return KeepLast(count - odd, count, 2 + odd);
         default: return {count, 2, {0, count - 1}};
     }
 }
