@@ -35,4 +35,19 @@ TEST_F(Drawables, AreNotTakenForThoseOfAnOlderWindow) {
     EXPECT_TRUE(SetContext(newer.dc, CreateContext(newer.dc)));
 }
 
+TEST_F(Drawables, MayBeBitmapsInMemory) {
+    HDC screen = GetDC(nullptr), dc = CreateCompatibleDC(screen);
+    HBITMAP bitmap = CreateCompatibleBitmap(screen, 64, 64);
+    HGDIOBJ former = SelectObject(dc, bitmap);
+    Sim::StorePixelFormat(dc, 1);
+    const ULONG context = CreateContext(dc);
+    EXPECT_TRUE(SetContext(dc, context));
+    EXPECT_FALSE(SwapWindow(dc));
+    EXPECT_TRUE(DeleteContext(context));
+    SelectObject(dc, former);
+    DeleteObject(bitmap);
+    DeleteDC(dc);
+    ReleaseDC(nullptr, screen);
+}
+
 }  // namespace
