@@ -8,13 +8,19 @@ namespace {
 using Drawables = CountedTest;
 
 TEST_F(Drawables, GoWithTheirWindow) {
-    FormatWindow parent;
-    FormatWindow child(2, {.client = {0, 0, 100, 100}, .style = WS_CHILD | WS_VISIBLE, .parent = parent.window});
-    const ULONG context = CreateContext(child.dc);
-    ASSERT_TRUE(SetContext(child.dc, context));
-    DestroyWindow(parent.window);  // the child's own message follows its parent's
-    EXPECT_FALSE(SwapWindow(child.dc));
-    EXPECT_TRUE(DeleteContext(context));
+    // The drawables of the second class keep their window's handle and hear of its end twice.
+    for (const char* className : {"TestWindow", "VglGenericClass"}) {
+        FormatWindow parent;
+        FormatWindow child(2, {.client = {0, 0, 100, 100},
+                               .className = className,
+                               .style = WS_CHILD | WS_VISIBLE,
+                               .parent = parent.window});
+        const ULONG context = CreateContext(child.dc);
+        ASSERT_TRUE(SetContext(child.dc, context));
+        DestroyWindow(parent.window);  // the child's message follows its parent's
+        EXPECT_FALSE(SwapWindow(child.dc));
+        EXPECT_TRUE(DeleteContext(context));
+    }
 }
 
 // A new window may get the handles of one that is gone while a context is still current there.
