@@ -62,21 +62,22 @@ static void DrawPartOfBatch(GLContext* context) {
     if (next.drawn == 0) {
         return;
     }
-    Vertex kept[3];  // drawing may change the records
-    for (int i = 0; i < next.kept; ++i) {
-        CopyVertex(&kept[i], &batch.records[next.from[i]]);
-    }
     if (mode == GL_LINE_LOOP && !batch.split) {
         CopyVertex(&batch.loopStart, &batch.records[0]);
     }
+    Vertex& last = batch.records[next.drawn - 1];
+    const uint32_t lastEdge = last.flags & VertexEdge;
     if (mode == GL_POLYGON) {  // the edges between the parts are no boundaries
-        batch.records[next.drawn - 1].flags &= ~uint32_t(VertexEdge);
-        kept[0].flags &= ~uint32_t(VertexEdge);
+        last.flags &= ~uint32_t(VertexEdge);
     }
     batch.split = true;
     Render(context, mode == GL_LINE_LOOP ? GL_LINE_STRIP : mode, next.drawn);
     for (int i = 0; i < next.kept; ++i) {
-        CopyVertex(&batch.records[i], &kept[i]);
+        CopyVertex(&batch.records[i], &batch.records[next.from[i]]);
+    }
+    if (mode == GL_POLYGON) {
+        batch.records[0].flags &= ~uint32_t(VertexEdge);
+        batch.records[1].flags |= lastEdge;
     }
     batch.count = next.kept;
 }

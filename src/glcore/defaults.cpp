@@ -70,7 +70,6 @@ bool InitGenericContextObjects(GLContext* context) {
     context->window.originXF = float(context->window.originX);
     context->window.originYF = float(context->window.originY);
     context->lifecycle.copyState = CopyContextState;
-    context->lifecycle.dispatchTable = [](GLContext* context) { return &context->activeDispatch; };
     InstallSoftwareProcs(context);
     BufferState& buffers = context->buffers;
     buffers.lock = LockBuffers;
