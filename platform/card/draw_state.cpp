@@ -62,6 +62,7 @@ void DecodeTargets(DrawState& state, uint32_t enable1) {
     state.color = {RegisterWord(REG_COLOR_ADDR) * 2, Pitch(color)};
     state.colorMask = Bit(enable1, 14) ? RegisterWord(REG_COLOR_MASK) : ~0u;
     state.logicOp = static_cast<uint8_t>(Bits(color, 24, 4));
+    state.dither = Bit(RegisterWord(REG_ENABLE0), 0);
     state.secondEye = Bit(enable1, 3);
     state.secondColor = {RegisterWord(REG_COLOR_ADDR2) * 2, Pitch(RegisterWord(REG_COLORBUF2))};
     const uint32_t depth = RegisterWord(REG_DEPTH);

@@ -55,7 +55,8 @@ void DecodeLighting(int chipFamily, TransformState& state) {
     const uint32_t control = RegisterWord(REG_TNL_CTL0), light = RegisterWord(REG_LIGHT_CTL0);
     state.lighting = Bit(control, 2) && Bit(light, 10);
     state.singleColor = Bit(control, 1);
-    state.twoSided = Bit(control, 3);
+    const bool triangles = (RegisterWord(REG_PRIM_SETUP) >> 2 & 3) == 2;
+    state.twoSided = Bit(control, 3) && triangles;  // points and lines have only a front
     state.frontIsClockwise = !Bit(control, 4);
     state.localViewer = Bit(light, 12);
     state.normalize = Bit(light, 13);
@@ -264,7 +265,8 @@ void Transform(const TransformState& state, const VertexLayout& layout, const ui
                                  out->attributes[Alpha]};
     out->otherColors[FogFactor] = out->attributes[FogFactor];
     if (!state.twoSided) {
-        Store(state, LightVertex(state, state.materials[0], vertexColor, eye, normal), out->attributes);
+        const Material& front = state.materials[state.frontIsClockwise ? 0 : 1];
+        Store(state, LightVertex(state, front, vertexColor, eye, normal), out->attributes);
         std::copy_n(out->attributes, static_cast<int>(ColorCount), out->otherColors);
         return;
     }

@@ -25,6 +25,12 @@ struct NopType {
 };
 inline constexpr NopType Nop;
 
+// What a name table stores begins with this: a texture, a display list, a vertex program.
+struct NamedObject {
+    int32_t refCount;  // the table's reference, and one for each use
+    void (*destroy)(GLContext*, NamedObject*);
+};
+
 // Converts towards zero; a value outside the type's range gives its nearest end, NaN gives 0.
 template <class Integer> inline Integer Truncate(double value) {
     constexpr double low = std::numeric_limits<Integer>::min(), high = std::numeric_limits<Integer>::max();

@@ -38,9 +38,9 @@ static Continuation ContinueAfter(GLenum mode, int count) {
         }
         case GL_LINE_LOOP:
         case GL_LINE_STRIP: return KeepLast(count, count, 1);
-        case GL_TRIANGLE_STRIP:
-        case GL_QUAD_STRIP:  // an even number before it keeps the winding
-            return KeepLast(count - odd, count, 2 + odd);
+        case GL_TRIANGLE_STRIP:  // after an odd number a triangle without area keeps the winding
+            return odd ? Continuation{count, 3, {count - 2, count - 2, count - 1}} : KeepLast(count, count, 2);
+        case GL_QUAD_STRIP: return KeepLast(count - odd, count, 2 + odd);
         default: return {count, 2, {0, count - 1}};
     }
 }
@@ -62,21 +62,22 @@ static void DrawPartOfBatch(GLContext* context) {
     if (next.drawn == 0) {
         return;
     }
-    Vertex kept[3];  // drawing may change the records
-    for (int i = 0; i < next.kept; ++i) {
-        CopyVertex(&kept[i], &batch.records[next.from[i]]);
-    }
     if (mode == GL_LINE_LOOP && !batch.split) {
         CopyVertex(&batch.loopStart, &batch.records[0]);
     }
+    Vertex& last = batch.records[next.drawn - 1];
+    const uint32_t lastEdge = last.flags & VertexEdge;
     if (mode == GL_POLYGON) {  // the edges between the parts are no boundaries
-        batch.records[next.drawn - 1].flags &= ~uint32_t(VertexEdge);
-        kept[0].flags &= ~uint32_t(VertexEdge);
+        last.flags &= ~uint32_t(VertexEdge);
     }
     batch.split = true;
     Render(context, mode == GL_LINE_LOOP ? GL_LINE_STRIP : mode, next.drawn);
     for (int i = 0; i < next.kept; ++i) {
-        CopyVertex(&batch.records[i], &kept[i]);
+        CopyVertex(&batch.records[i], &batch.records[next.from[i]]);
+    }
+    if (mode == GL_POLYGON) {
+        batch.records[0].flags &= ~uint32_t(VertexEdge);
+        batch.records[1].flags |= lastEdge;
     }
     batch.count = next.kept;
 }

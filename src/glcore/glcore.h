@@ -105,6 +105,8 @@ void SetDepthRange(GLContext* context, double zNear, double zFar);
 void ReapplyDepthRange(GLContext* context);
 void ComputeClipBox(GLContext* context);
 void UpdateCullVertexPosition(GLContext* context);
+// Window coordinates with the origin's bias, and the application's, which count rows from the bottom.
+float BiasWindowY(const GLContext* context, float y);
 float UnbiasWindowX(const GLContext* context, float x);
 float UnbiasWindowY(const GLContext* context, float y);
 
@@ -119,10 +121,43 @@ void IntColorToScaledColor(const GLContext* context, float out[4], const GLint i
 void IntColorToScaledColorUnclamped(const GLContext* context, float out[4], const GLint in[4]);
 void IntColorToUnitColor(float out[4], const GLint in[4]);
 void UnscaleColor(const GLContext* context, float out[4], const float in[4]);
-void UnscaleColorToInt(const GLContext* context, GLint out[4], const float in[4]);
 // -1 to 1 onto the whole range of an integer, as queries answer colours.
 GLint UnitToInt(double value);
 
 // ---- Name tables ---------------------------------------------------------------------------------------------------
-// Names of lists, textures or programs, shared by contexts; every stored object begins with its reference count.
-// See name_table.h for the operations.
+// The names of lists, textures or programs and the objects behind them. Contexts that share objects share the table;
+// every function may be called from several threads at once. Names from 1 on are handed out; a name in use may have no
+// object yet.
+
+struct NameTable;
+
+NameTable* CreateNameTable(GLContext* context);  // null, with the error recorded, when memory ran out
+NameTable* ShareNameTable(NameTable* table);     // takes one more reference
+// Drops a reference; the last one takes the objects along. Null is allowed, and null again afterwards.
+void ReleaseNameTable(GLContext* context, NameTable*& table);
+
+// Takes a block of free names into use; answers the first one, or 0. Only want of memory is an error.
+uint32_t ReserveNames(GLContext* context, NameTable* table, uint32_t count);
+// The same, written to an array. Nothing is written on failure, which is always an error.
+void GenNames(GLContext* context, NameTable* table, uint32_t count, GLuint* names);
+bool IsName(NameTable* table, uint32_t name);
+void DeleteNameRange(GLContext* context, NameTable* table, uint32_t first, uint32_t count);
+
+// Puts an object, or null, under a name in place of the one there. The table takes over the caller's reference, unless
+// the answer is false: memory ran out, the error is recorded.
+bool StoreNamedObject(GLContext* context, NameTable* table, uint32_t name, NamedObject* object);
+// The object of a name, with a reference for the caller; null when there is none.
+NamedObject* LockNamedObject(NameTable* table, uint32_t name);
+// The same for names as glCallLists takes them, of a valid type; `base` is added to each.
+void LockNamedObjectBatch(NameTable* table, uint32_t count, GLenum type, uint32_t base, const void* names,
+                          NamedObject** objects);
+// Drops a reference; the last one destroys the object. Null is allowed.
+void UnlockNamedObject(GLContext* context, NamedObject* object);
+
+// Keeps other threads out of a table, for a look-up that creates what it doesn't find.
+struct NameTableLock {
+    explicit NameTableLock(NameTable* table);
+    ~NameTableLock();
+    NameTableLock(const NameTableLock&) = delete;
+    NameTable* table;
+};

@@ -270,6 +270,7 @@ template <class T> static void SetFog(GLenum pname, const T* params) {
         return;
     }
     FogState& fog = context->state.fog;
+    const FogState before = fog;
     const float value = float(params[0]);
     switch (pname) {
         case GL_FOG_MODE: {
@@ -312,7 +313,9 @@ template <class T> static void SetFog(GLenum pname, const T* params) {
         default: return SetGLError(GL_INVALID_ENUM);
     }
     fog.linearScale = fog.end == fog.start ? 0 : 1 / (fog.end - fog.start);
-    MarkDirty(context, DIRTY_FOG | DIRTY_PROGRAM);
+    if (memcmp(&fog, &before, sizeof fog) != 0) {  // applications set it for every frame
+        MarkDirty(context, DIRTY_FOG | DIRTY_PROGRAM);
+    }
 }
 
 template <class T> static void SetFogValue(GLenum pname, T param) {

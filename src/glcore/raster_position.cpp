@@ -30,7 +30,7 @@ static void TakeCurrentColor(GLContext* context) {
     Vertex& vertex = context->state.rasterVertex;
     const CurrentAttribs& current = context->state.current;
     if (context->visual.rgba) {
-        memcpy(vertex.frontColor, current.scaledColor, sizeof vertex.frontColor);
+        ScaleClampColor(context, vertex.frontColor, current.color);  // scaledColor rests while lighting is on
     } else {
         vertex.frontColor[0] = current.index;
     }
@@ -95,10 +95,9 @@ template <int N> static void SetRasterPosProgram(GLContext* context, const float
 
 template <int N> static void SetWindowPos(GLContext* context, const float* v) {
     Vertex& vertex = context->state.rasterVertex;
-    const WindowTransform& window = context->window;
     const ViewportState& range = context->state.viewport;
-    vertex.window[0] = v[0] + window.originXF;
-    vertex.window[1] = (window.yInverted ? window.drawableHeight - v[1] : v[1]) + window.originYF;
+    vertex.window[0] = v[0] + context->window.originXF;
+    vertex.window[1] = BiasWindowY(context, v[1]);
     const float z = N > 2 ? v[2] : 0;
     vertex.window[2] = float(z <= 0   ? range.zNear
                              : z >= 1 ? range.zFar

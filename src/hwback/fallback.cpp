@@ -45,10 +45,11 @@ void UpdateDirectVertexBar(GLContext* context) {
     const AttribState& state = context->state;
     const PolygonState& polygon = state.polygon;
     const bool everyFaceCulled = state.enable.bits & EnableCullFace && polygon.cullFace == GL_FRONT_AND_BACK;
-    const bool processesShare = (ChipModel == 2049 || ChipModel == 2050) && SharesEngine(context);
-    hw.directAllowed = Config.commandMode == 2 && context->device.bufferMode && !Config.disableFastToAGP &&
-                       ChipModel != 1025 && !hw.softwareTnl && !hw.vertexStageOn && hw.emulation == Emulation::None &&
-                       !(context->textures.kinds & 0xEEEEEEEE) && state.point.integerSize == 1 &&
-                       state.line.integerWidth == 1 && polygon.frontMode == GL_FILL && !everyFaceCulled &&
-                       !processesShare && !(ChipFamily < 2048 && state.enable.bits & EnableLineStipple);
+    const bool onePixelWide = state.point.integerSize == 1 && state.line.integerWidth == 1;
+    const bool emulatesStipple = ChipFamily < 2048 && state.enable.bits & EnableLineStipple;
+    const bool canDo = Config.commandMode == 2 && context->device.bufferMode && !Config.disableFastToAGP &&
+                       ChipModel != ModelQN1 && !(IsQM6OrQN3() && SharesEngine(context));
+    hw.directAllowed = canDo && !hw.swPathsActive && !hw.vertexStageOn && hw.emulation == Emulation::None &&
+                       !(context->textures.kinds & 0xEEEEEEEE) && onePixelWide && polygon.frontMode == GL_FILL &&
+                       !everyFaceCulled && !emulatesStipple;
 }

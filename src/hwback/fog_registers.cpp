@@ -37,11 +37,17 @@ static void BuildPixelFogRegs(GLContext* context) {
     image[REG_FOG] = form | uint32_t(fog.byteColor[0]) << 16 | uint32_t(fog.byteColor[1]) << 8 | fog.byteColor[2];
 }
 
+// Rounded, but 127.5 down.
+static uint32_t FogColorByte(float value) {
+    return value == 127.5f ? 127 : RoundChannel255(value);
+}
+
 static void BuildVertexFogRegs(GLContext* context) {
     constexpr float ln2 = 0.69314718f;
     const FogState& fog = context->state.fog;
     RegisterImage& image = context->hw.built;
-    image[REG_FOG] = FogByVertex | (PackColorRGB255(fog.color) & 0xFFFFFF);
+    image[REG_FOG] =
+        FogByVertex | FogColorByte(fog.color[0]) << 16 | FogColorByte(fog.color[1]) << 8 | FogColorByte(fog.color[2]);
     uint32_t& control = image[REG_LIGHT_CTL0];
     control = (control & ~0x500000u) | 0x20000;
     float words[3] = {BitsFloat(image[REG_TNL_FOG]), BitsFloat(image[REG_TNL_FOG + 4]),

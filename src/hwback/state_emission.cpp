@@ -237,10 +237,7 @@ static void SendChangedTransform(GLContext* context, uint32_t dirty) {
     }
 }
 
-static void EmitChangedHwRegs(GLContext* context, uint32_t dirty) {
-    if (HoldsBack()) {
-        return;
-    }
+static void SendChangedFragmentState(GLContext* context, uint32_t dirty) {
     if (ChipFamily == 2048) {
         SendClipPlanes(context);
         if (dirty & REG_DIRTY_POINT_PARAM) {
@@ -291,6 +288,15 @@ static void EmitChangedHwRegs(GLContext* context, uint32_t dirty) {
             SendRange(context, REG_COARSE_Z, 4);
         }
     }
+}
+
+static void EmitChangedHwRegs(GLContext* context, uint32_t dirty) {
+    if (HoldsBack()) {
+        return;
+    }
+    if (dirty & ~uint32_t(REG_DIRTY_TNL)) {
+        SendChangedFragmentState(context, dirty);
+    }
     SendChangedTransform(context, dirty);
 }
 
@@ -329,9 +335,7 @@ static bool SendPendingState(GLContext* context, uint32_t code) {
     } else {
         ClosePrimitive(context);
     }
-    if (dirty == REG_DIRTY_MATERIAL) {
-        EmitMaterialRegs(context, true);
-    } else if (dirty) {
+    if (dirty) {
         EmitChangedHwRegs(context, dirty);
     }
     MarkSent(context);

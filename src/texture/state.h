@@ -48,7 +48,6 @@ struct TextureParams {
 };
 
 struct TextureObjectMethods {
-    void (*destroy)(GLContext*, TextureObject*);
     bool (*makeResident)(GLContext*, TextureObject*, float priority);
     void (*invalidate)(GLContext*, TextureObject*);
     void* (*allocLevel)(GLContext*, TextureObject*, TextureLevel*, int level, GLenum internalFormat, int width,
@@ -64,8 +63,7 @@ using TextureSampler = void (*)(GLContext*, TextureObject*, int unit, float colo
                                 float rho2);
 using TextureEnvProc = void (*)(GLContext*, int unit, float color[4], const TexelBytes* texel);
 
-struct TextureObject {
-    int32_t refCount;  // first: the name tables count here
+struct TextureObject : NamedObject {
     GLContext* context;
     uint32_t name;
     TextureParams params;

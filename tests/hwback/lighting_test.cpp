@@ -1,0 +1,230 @@
+// Lights, materials and matrices on the chip.
+#include <cmath>
+
+#include "support/chips.h"
+
+#include <GL/glext.h>
+
+namespace {
+
+class Lighting : public ChipTest {
+protected:
+    Lighting() : window({.client = {100, 50, 164, 114}}) {
+        glEnable(GL_LIGHTING);
+        glEnable(GL_LIGHT0);
+    }
+    static void SetLight(GLenum name, float r, float g, float b, float w = 1) {
+        const float values[] = {r, g, b, w};
+        glLightfv(GL_LIGHT0, name, values);
+    }
+    static void SetMaterial(GLenum face, GLenum name, float r, float g, float b) {
+        const float values[] = {r, g, b, 1};
+        glMaterialfv(face, name, values);
+    }
+    static void SetSceneAmbient(float value) {
+        const float values[] = {value, value, value, 1};
+        glLightModelfv(GL_LIGHT_MODEL_AMBIENT, values);
+    }
+    // Lights the whole view; the centre shows the colour of a vertex, for all four are alike.
+    static uint32_t ColorOfQuad(bool counterClockwise = true) {
+        glClear(GL_COLOR_BUFFER_BIT);
+        counterClockwise ? glRectf(-0.9f, -0.9f, 0.9f, 0.9f) : glRectf(0.9f, -0.9f, -0.9f, 0.9f);
+        return DrawnPicture().At(32, 32);
+    }
+    static constexpr uint32_t Gray(double value) { return uint32_t(value * 255 + 0.5) * 0x10101; }
+
+    TestWindow window;
+};
+FOR_EACH_CHIP(Lighting);
+
+#define EXPECT_COLOR(actual, expected) EXPECT_PRED_FORMAT2(IsNear, actual, expected)
+testing::AssertionResult IsNear(const char* text, const char*, uint32_t actual, uint32_t expected) {
+    if (Distance(actual, expected) <= 2) {
+        return testing::AssertionSuccess();
+    }
+    char message[64];
+    snprintf(message, sizeof message, " is %06X, not %06X", actual, expected);
+    return testing::AssertionFailure() << text << message;
+}
+
+TEST_P(Lighting, Defaults) {
+    EXPECT_COLOR(ColorOfQuad(), 0xD6D6D6);
+}
+
+TEST_P(Lighting, KindsOfLights) {
+    SetSceneAmbient(0);
+    SetLight(GL_POSITION, 0, 0, 1, 0);
+    SetMaterial(GL_FRONT, GL_DIFFUSE, 0.5f, 0.5f, 0.5f);
+    EXPECT_COLOR(ColorOfQuad(), Gray(0.5));
+    // Near the surface, and weaker with the distance: each corner gets less.
+    SetLight(GL_POSITION, 0, 0, 1, 1);
+    glLightf(GL_LIGHT0, GL_LINEAR_ATTENUATION, 1);
+    const double distance = std::sqrt(0.81 * 2 + 1), near = 0.5 / distance / (1 + distance);
+    EXPECT_COLOR(ColorOfQuad(), Gray(near));
+    // A cone that leaves the corners out, and one that takes them in.
+    SetLight(GL_SPOT_DIRECTION, 0, 0, -1);
+    glLightf(GL_LIGHT0, GL_SPOT_CUTOFF, 45);
+    EXPECT_COLOR(ColorOfQuad(), 0);
+    glLightf(GL_LIGHT0, GL_SPOT_CUTOFF, 60);
+    glLightf(GL_LIGHT0, GL_SPOT_EXPONENT, 2);
+    EXPECT_COLOR(ColorOfQuad(), Gray(near / distance / distance));
+}
+
+TEST_P(Lighting, SeveralLightsAndSwitchingThem) {
+    SetSceneAmbient(0);
+    const float red[] = {1, 0, 0, 1}, blue[] = {0, 0, 1, 1}, toViewer[] = {0, 0, 1, 0};
+    for (GLenum light : {GL_LIGHT0, GL_LIGHT3, GL_LIGHT7}) {
+        glLightfv(light, GL_POSITION, toViewer);
+        glLightfv(light, GL_DIFFUSE, light == GL_LIGHT3 ? red : blue);
+        glEnable(light);
+    }
+    EXPECT_COLOR(ColorOfQuad(), 0xCC00FF);
+    glDisable(GL_LIGHT0);
+    EXPECT_COLOR(ColorOfQuad(), 0xCC00CC);
+    glDisable(GL_LIGHT7);
+    EXPECT_COLOR(ColorOfQuad(), 0xCC0000);
+    glDisable(GL_LIGHT3);
+    EXPECT_COLOR(ColorOfQuad(), 0);
+}
+
+TEST_P(Lighting, NormalsFollowTheMatrix) {
+    SetSceneAmbient(0);
+    SetMaterial(GL_FRONT, GL_DIFFUSE, 1, 1, 1);
+    EXPECT_COLOR(ColorOfQuad(), Gray(1));
+    glRotatef(60, 0, 1, 0);
+    EXPECT_COLOR(ColorOfQuad(), Gray(0.5));
+    glLoadIdentity();
+    glScalef(1, 1, 2);
+    EXPECT_COLOR(ColorOfQuad(), Gray(0.5));
+    glEnable(GL_NORMALIZE);
+    EXPECT_COLOR(ColorOfQuad(), Gray(1));
+    glDisable(GL_NORMALIZE);
+    glLoadIdentity();
+    glScalef(2, 2, 2);
+    EXPECT_COLOR(ColorOfQuad(), Gray(0.5));
+    glEnable(GL_RESCALE_NORMAL_EXT);
+    EXPECT_COLOR(ColorOfQuad(), Gray(1));
+}
+
+TEST_P(Lighting, BothSides) {
+    SetSceneAmbient(0);
+    SetMaterial(GL_FRONT, GL_EMISSION, 1, 0, 0);
+    SetMaterial(GL_BACK, GL_EMISSION, 0, 1, 0);
+    glDisable(GL_LIGHT0);
+    EXPECT_COLOR(ColorOfQuad(true), 0xFF0000);
+    EXPECT_COLOR(ColorOfQuad(false), 0xFF0000);
+    glLightModeli(GL_LIGHT_MODEL_TWO_SIDE, 1);
+    for (GLenum front : {GL_CCW, GL_CW, GL_CCW}) {
+        glFrontFace(front);
+        EXPECT_COLOR(ColorOfQuad(front == GL_CCW), 0xFF0000);
+        EXPECT_COLOR(ColorOfQuad(front == GL_CW), 0x00FF00);
+        // Lines have only a front, and leave the sides of the polygons after them alone.
+        glBegin(GL_LINES);
+        glVertex2f(-1, -0.95f);
+        glVertex2f(1, -0.95f);
+        glEnd();
+        EXPECT_COLOR(DrawnPicture().At(40, 1), 0xFF0000);
+    }
+    SetMaterial(GL_BACK, GL_EMISSION, 0, 0, 1);
+    EXPECT_COLOR(ColorOfQuad(false), 0x0000FF);
+}
+
+TEST_P(Lighting, ColorMaterial) {
+    SetSceneAmbient(1);
+    SetLight(GL_POSITION, 0, 0, 1, 0);
+    SetLight(GL_AMBIENT, 0, 0, 0);
+    SetLight(GL_SPECULAR, 1, 1, 1);
+    const struct {
+        GLenum mode;
+        uint32_t color;
+    } rows[] = {
+        // Of the current colour (1, 0.5, 0) and a material that is ambient (0, 0, 0.2), diffuse (0, 0, 0.4)
+        {GL_AMBIENT, 0xFF8066},
+        {GL_DIFFUSE, 0xFF8033},
+        {GL_SPECULAR, 0xFF8099},
+        {GL_EMISSION, 0xFF8099},
+        {GL_AMBIENT_AND_DIFFUSE, 0xFFFF00},
+    };
+    for (const auto& row : rows) {
+        SCOPED_TRACE(row.mode);
+        glDisable(GL_COLOR_MATERIAL);
+        SetMaterial(GL_FRONT, GL_AMBIENT, 0, 0, 0.2f);
+        SetMaterial(GL_FRONT, GL_DIFFUSE, 0, 0, 0.4f);
+        SetMaterial(GL_FRONT, GL_SPECULAR, 0, 0, 0);
+        SetMaterial(GL_FRONT, GL_EMISSION, 0, 0, 0);
+        EXPECT_COLOR(ColorOfQuad(), 0x000099);
+        glColorMaterial(GL_FRONT, row.mode);
+        glColor3f(1, 0.5f, 0);
+        glEnable(GL_COLOR_MATERIAL);
+        EXPECT_COLOR(ColorOfQuad(), row.color);
+        // The colour of every vertex counts.
+        glBegin(GL_QUADS);
+        glColor3f(0, 0, 0);
+        glVertex2f(-0.9f, -0.9f);
+        glVertex2f(0, -0.9f);
+        glColor3f(1, 0.5f, 0);
+        glVertex2f(0, 0.9f);
+        glVertex2f(-0.9f, 0.9f);
+        glEnd();
+        const Picture picture = DrawnPicture();
+        EXPECT_GT(picture.At(16, 59) >> 16, 240u);
+        EXPECT_LT(picture.At(16, 4) >> 16, 15u);
+    }
+}
+
+TEST_P(Lighting, MaterialsKeepTheLastColorThatTheyFollowed) {
+    SetSceneAmbient(0);
+    glColorMaterial(GL_FRONT, GL_DIFFUSE);
+    glEnable(GL_COLOR_MATERIAL);
+    glColor3f(1, 0, 0);
+    EXPECT_COLOR(ColorOfQuad(), 0xFF0000);
+    glBegin(GL_TRIANGLES);
+    glColor3f(0, 1, 0);
+    glEnd();
+    glDisable(GL_COLOR_MATERIAL);
+    EXPECT_COLOR(ColorOfQuad(), 0x00FF00);
+}
+
+TEST_P(Lighting, SeparateSpecularColor) {
+    SetSceneAmbient(0);
+    SetMaterial(GL_FRONT, GL_DIFFUSE, 0.2f, 0, 0);
+    SetMaterial(GL_FRONT, GL_SPECULAR, 0, 0.6f, 0);
+    glMaterialf(GL_FRONT, GL_SHININESS, 10);
+    EXPECT_COLOR(ColorOfQuad(), 0x339900);
+    glLightModeli(GL_LIGHT_MODEL_COLOR_CONTROL_EXT, GL_SEPARATE_SPECULAR_COLOR_EXT);
+    EXPECT_COLOR(ColorOfQuad(), 0x339900);
+}
+
+TEST_P(Lighting, ComesBackWithItsAttributes) {
+    const uint32_t lit = ColorOfQuad();
+    glPushAttrib(GL_LIGHTING_BIT);
+    glDisable(GL_LIGHTING);
+    glColor3f(0, 0, 1);
+    EXPECT_EQ(ColorOfQuad(), 0x0000FFu);
+    glPopAttrib();
+    EXPECT_EQ(ColorOfQuad(), lit);
+}
+
+TEST_P(Lighting, ViewportRegisters) {
+    SetWindowPos(window.window, nullptr, 0, 0, 800, 600, SWP_NOMOVE | SWP_NOZORDER);
+    glViewport(0, 0, 800, 600);
+    ColorOfQuad();
+    const auto word = [](uint32_t address) {
+        const uint32_t bits = Sim::Register(address);
+        float value;
+        memcpy(&value, &bits, 4);
+        return value;
+    };
+    if (Newer()) {
+        EXPECT_EQ(word(0x9408), 400);
+        EXPECT_EQ(word(0x940C), 786831.5f);
+        EXPECT_EQ(word(0x9410), -300);
+    } else {
+        EXPECT_EQ(word(0x9408), 800);
+        EXPECT_EQ(word(0x940C), -0.5f);
+        EXPECT_EQ(word(0x9410), -600);
+        EXPECT_EQ(Sim::Register(0x9414), 0x4415DFF8u);
+    }
+}
+
+}  // namespace

@@ -1,0 +1,50 @@
+// Tests that draw by each of the chips that transform vertices themselves, and pictures of what they drew.
+#pragma once
+
+#include <cstdint>
+#include <string>
+#include <vector>
+
+#include "support/test_window.h"
+
+struct Chip {
+    const char* name;
+    int index;
+    uint32_t queueFlags;
+    bool packets;  // by a setting: the chip would read vertices from the shared buffer
+};
+inline constexpr Chip TransformingChips[] = {
+    {"OlderPackets", 7, 0x40, false},
+    {"OlderBuffer", 7, 0x80, false},
+    {"NewerPackets", 16, 0x80, true},
+    {"NewerBuffer", 16, 0x80, false},
+};
+// Puts the chip into the machine; the driver must not be loaded.
+void UseChip(const Chip& chip);
+
+// One test for each of those chips: TEST_P(Suite, Name), and FOR_EACH_CHIP(Suite) once.
+class ChipTest : public testing::TestWithParam<Chip> {
+protected:
+    ChipTest() { UseChip(GetParam()); }
+    static bool Newer() { return GetParam().index == 16; }
+    static bool Packets() { return GetParam().packets || GetParam().queueFlags == 0x40; }
+};
+#define FOR_EACH_CHIP(Suite)                                                \
+    INSTANTIATE_TEST_SUITE_P(, Suite, testing::ValuesIn(TransformingChips), \
+                             [](const auto& info) { return std::string(info.param.name); })
+
+// What lies in a colour buffer, as 0x00RRGGBB.
+struct Picture {
+    int width, height;
+    std::vector<uint32_t> pixels;  // the top row first
+
+    // Counted from the lower left corner, as GL does.
+    uint32_t At(int x, int y) const { return pixels[size_t((height - 1 - y) * width + x)]; }
+    int Count(uint32_t color) const;
+    bool operator==(const Picture&) const = default;
+};
+// The back buffer of the newest window, once the chip has drawn all that was asked for.
+Picture DrawnPicture();
+
+// The largest difference of a channel between two colours.
+int Distance(uint32_t a, uint32_t b);
