@@ -96,7 +96,7 @@ static void DrawRestOfBatch(GLContext* context) {
 
 void FlushImmediateBatch(GLContext* context) {
     ImmediateBatch& batch = context->geometry.batch;
-    if (!batch.open) {
+    if (!batch.open || !(context->state.enable.bits & EnableLighting)) {
         return;
     }
     if (batch.direct) {

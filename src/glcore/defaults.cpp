@@ -242,7 +242,7 @@ bool InitGenericContext(GLContext* context) {
     InitLighting(context->state.lighting);
     InitFragments(context);
     PolygonStippleChanged(context);
-    if (!context->matrices.modelView.base && !AllocMatrixStacks(context)) {
+    if (!AllocMatrixStacks(context)) {
         return false;
     }
     SetDepthRange(context, 0, 1);

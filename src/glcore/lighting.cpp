@@ -205,6 +205,13 @@ template <class T> static void SetMaterial(GLenum face, GLenum pname, const T* p
         return SetGLError(error);
     }
     GLContext* context = GetCurrentContext();
+    LightingState& lighting = context->state.lighting;
+    MaterialParams newFront = lighting.front, newBack = lighting.back;
+    const uint32_t back = face == GL_FRONT ? 0 : SetMaterialParams(context, newBack, pname, params);
+    const uint32_t front = face == GL_BACK ? 0 : SetMaterialParams(context, newFront, pname, params);
+    if (!(front | back)) {
+        return;
+    }
     const bool insideBegin = context->validation.beginState == InsideBegin;
     if (insideBegin && context->geometry.needs.cached) {
         if (!context->device.tnlOff) {
@@ -212,12 +219,8 @@ template <class T> static void SetMaterial(GLenum face, GLenum pname, const T* p
         }
         context->geometry.procs.pendingFinish(context);
     }
-    LightingState& lighting = context->state.lighting;
-    const uint32_t back = face == GL_FRONT ? 0 : SetMaterialParams(context, lighting.back, pname, params);
-    const uint32_t front = face == GL_BACK ? 0 : SetMaterialParams(context, lighting.front, pname, params);
-    if (!(front | back)) {
-        return;
-    }
+    lighting.front = newFront;
+    lighting.back = newBack;
     UpdateMaterialState(context, front, back);
     if (context->state.enable.bits & EnableColorMaterial && TracksComponent(context, pname)) {
         context->geometry.procs.colorMaterial(context);  // the current colour has the last word

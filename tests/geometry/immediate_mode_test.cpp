@@ -47,6 +47,7 @@ TEST(ImmediateModeWords, TrianglesInPacketModeShareAPacket) {
             glColor3f(1, 0.5f, 0);
             glVertex2f(-0.5f, -0.5f);
             glVertex2f(0.5f, -0.5f);
+            glMaterialf(GL_FRONT, GL_SHININESS, 5);  // no light is on
             glVertex2f(0, 0.5f);
             glEnd();
         }

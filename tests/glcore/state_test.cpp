@@ -224,6 +224,7 @@ TEST(Setters, RefuseWhatIsWrongAndChangeNothing) {
     const auto blendEquation = ExtensionProc<PFNGLBLENDEQUATIONEXTPROC>("glBlendEquationEXT");
     const auto activeTexture = ExtensionProc<PFNGLACTIVETEXTUREARBPROC>("glActiveTextureARB");
     const auto multiTexCoord = ExtensionProc<PFNGLMULTITEXCOORD2FARBPROC>("glMultiTexCoord2fARB");
+    const auto selectTexture = ExtensionProc<void(APIENTRY*)(GLenum)>("glSelectTextureSGIS");
     const float values[4] = {-1, 0, 0, 0}, many[4] = {129, 1, 1, 1};
     const double plane[4] = {1, 2, 3, 4};
     struct {
@@ -281,6 +282,8 @@ TEST(Setters, RefuseWhatIsWrongAndChangeNothing) {
         {"client attribute pop", [] { glPopClientAttrib(); }, GL_STACK_UNDERFLOW},
         {"texture unit", [=] { activeTexture(GL_TEXTURE0_ARB + Int(GL_MAX_TEXTURE_UNITS_ARB)); }, GL_INVALID_ENUM},
         {"texture coordinate", [=] { multiTexCoord(GL_TEXTURE0_ARB + 31, 3, 4); }, GL_INVALID_ENUM},
+        {"SGIS texture unit", [=] { selectTexture(GL_TEXTURE0_ARB); }, GL_INVALID_ENUM},
+        {"SGIS texture unit 3", [=] { selectTexture(0x8361); }, GL_INVALID_OPERATION},
         {"render mode", [] { glRenderMode(GL_FILL); }, GL_INVALID_ENUM},
         {"string", [] { EXPECT_EQ(glGetString(GL_FRONT), nullptr); }, GL_INVALID_ENUM},
         {"queried material", [&] { glGetMaterialfv(GL_FRONT_AND_BACK, GL_AMBIENT, nullptr); }, GL_INVALID_ENUM},
@@ -294,6 +297,16 @@ TEST(Setters, RefuseWhatIsWrongAndChangeNothing) {
         EXPECT_EQ(glGetError(), test.error) << test.what;
         EXPECT_EQ(Differences(before, TakeSnapshot()), "") << test.what;
     }
+}
+
+TEST(Setters, ObeyTheConfiguration) {
+    Sim::SetDriverValue("ZTestFunction", 3);
+    Sim::SetDriverValue("GL_Disable_LineWidth", 1);
+    TestWindow window;
+    glDepthFunc(GL_ALWAYS);
+    glLineWidth(5);
+    ExpectState({{GL_DEPTH_FUNC, {GL_EQUAL}}, {GL_LINE_WIDTH, {1}}});
+    EXPECT_EQ(glGetError(), GLenum(GL_NO_ERROR));
 }
 
 // ---- Calls between glBegin and glEnd -------------------------------------------------------------------------------
@@ -398,6 +411,32 @@ TEST(Switches, BelongToTheActiveTextureUnit) {
     EXPECT_TRUE(glIsEnabled(GL_TEXTURE_COORD_ARRAY));
     clientActiveTexture(GL_TEXTURE0_ARB);
     EXPECT_FALSE(glIsEnabled(GL_TEXTURE_COORD_ARRAY));
+}
+
+TEST(Switches, EveryClientArrayHasItsOwn) {
+    TestWindow window;
+    constexpr GLenum arrays[] = {GL_VERTEX_ARRAY,
+                                 GL_NORMAL_ARRAY,
+                                 GL_COLOR_ARRAY,
+                                 GL_INDEX_ARRAY,
+                                 GL_TEXTURE_COORD_ARRAY,
+                                 GL_EDGE_FLAG_ARRAY,
+                                 GL_FOG_COORDINATE_ARRAY_EXT,
+                                 GL_SECONDARY_COLOR_ARRAY_EXT,
+                                 GL_ELEMENT_ARRAY_ATI,
+                                 GL_VERTEX_ARRAY_RANGE_NV};
+    for (GLenum changed : arrays) {
+        for (bool on : {true, false}) {
+            for (GLenum array : arrays) {
+                (on ? glDisableClientState : glEnableClientState)(array);
+            }
+            (on ? glEnableClientState : glDisableClientState)(changed);
+            for (GLenum array : arrays) {
+                EXPECT_EQ(glIsEnabled(array), (array == changed) == on) << std::hex << changed << " " << array;
+            }
+        }
+    }
+    EXPECT_EQ(glGetError(), GLenum(GL_NO_ERROR));
 }
 
 // ---- Strings -------------------------------------------------------------------------------------------------------
