@@ -1,5 +1,7 @@
 // glBegin, glVertex, glEnd: gathers vertices and draws them in batches, or writes them straight into the chip's vertex
 // data and draws them by index.
+#include <algorithm>
+
 #include "device/device.h"
 #include "geometry/immediate_batch.h"
 #include "glcore/glcore.h"
@@ -255,5 +257,6 @@ bool InitBatchPath(GLContext* context) {
     for (Vertex& record : context->geometry.batch.records) {
         record.colors = &record.frontColor;
     }
+    std::fill_n(context->geometry.procs.render, 10, Nop);  // until validation finds what draws
     return true;
 }

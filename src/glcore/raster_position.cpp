@@ -16,13 +16,17 @@ static void SetSizeIndex(Vertex& vertex, int size) {
     vertex.flags = (vertex.flags & ~(3u << VertexSizeShift)) | uint32_t(size - 1) << VertexSizeShift;
 }
 
-// Projects the vertex; false, with the position marked invalid, when it lies outside the clip volume.
-static bool ProjectRasterVertex(GLContext* context, int size) {
+// Projects the vertex; false when it lies outside the clip volume. The position is then invalid, and queries go on to
+// answer the former one.
+static bool ProjectRasterVertex(GLContext* context, int size, const Vertex& former) {
     Vertex& vertex = context->state.rasterVertex;
     vertex.flags &= ~0x1FFFu;
     SetSizeIndex(vertex, size);
     const uint32_t outcodes = context->geometry.procs.project[size - 2](context, &vertex);
     context->state.rasterValid = !(outcodes & VertexClipMask);
+    if (!context->state.rasterValid) {
+        vertex = former;
+    }
     return context->state.rasterValid;
 }
 
@@ -55,11 +59,12 @@ template <int N> static void SetRasterPos(GLContext* context, const float* v) {
     Vertex& vertex = context->state.rasterVertex;
     const CurrentAttribs& current = context->state.current;
     const Matrix& combined = context->matrices.modelView.top->combined;
+    const Vertex former = vertex;
     StoreObjectPosition(vertex, v, N);
     (N == 2   ? combined.transform2
      : N == 3 ? combined.transform3
               : combined.transform4)(vertex.clip, vertex.object, &combined);
-    if (!ProjectRasterVertex(context, N)) {
+    if (!ProjectRasterVertex(context, N, former)) {
         return;
     }
     memcpy(vertex.normal, current.normal, sizeof vertex.normal);
@@ -81,9 +86,10 @@ template <int N> static void SetRasterPos(GLContext* context, const float* v) {
 
 template <int N> static void SetRasterPosProgram(GLContext* context, const float* v) {
     Vertex& vertex = context->state.rasterVertex;
+    const Vertex former = vertex;
     StoreObjectPosition(vertex, v, N);
     RunVertexProgram(context, &vertex);
-    if (!ProjectRasterVertex(context, N)) {
+    if (!ProjectRasterVertex(context, N, former)) {
         return;
     }
     if (!context->visual.rgba) {

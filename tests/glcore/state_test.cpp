@@ -299,6 +299,16 @@ TEST(Setters, RefuseWhatIsWrongAndChangeNothing) {
     }
 }
 
+TEST(Setters, ObeyTheConfiguration) {
+    Sim::SetDriverValue("ZTestFunction", 3);
+    Sim::SetDriverValue("GL_Disable_LineWidth", 1);
+    TestWindow window;
+    glDepthFunc(GL_ALWAYS);
+    glLineWidth(5);
+    ExpectState({{GL_DEPTH_FUNC, {GL_EQUAL}}, {GL_LINE_WIDTH, {1}}});
+    EXPECT_EQ(glGetError(), GLenum(GL_NO_ERROR));
+}
+
 // ---- Calls between glBegin and glEnd -------------------------------------------------------------------------------
 
 TEST(State, RefusesMostCallsInsideAPrimitive) {
