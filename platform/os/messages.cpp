@@ -157,8 +157,8 @@ bool Retrieve(MessageQueue* queue, MSG* message, HWND window, UINT first, UINT l
             return true;
         }
     }
-    *message = {nullptr, WM_QUIT, static_cast<WPARAM>(queue->quitCode), 0, GetTickCount(), {}};
     if (queue->quits) {
+        *message = {nullptr, WM_QUIT, static_cast<WPARAM>(queue->quitCode), 0, GetTickCount(), {}};
         queue->quits = !remove;
         return true;
     }

@@ -90,7 +90,6 @@ GLContext* CreateHwContext(const AllocatorTable* allocator, const Visual* visual
         .makeCurrent = MakeCurrentHw,
         .shareObjects = ShareContextObjects,
         .notifyResize = NotifyResizeHw,
-        .notifyWindowDestroyed = NotifyResizeHw,
     };
     if (!InitGenericContextObjects(context)) {
         DestroyHwContext(context);

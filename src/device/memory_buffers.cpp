@@ -144,8 +144,8 @@ void InitUnmanagedDIB(DrawableBuffers* buffers, int bits) {
         return OglErrorMessage("__wglInitUnmanagedDIB: GetObject failed");
     }
     const BITMAP& image = section.dsBm;
-    front->width = buffers->owner->width = image.bmWidth;
-    front->height = buffers->owner->height = image.bmHeight;
+    front->width = buffers->width = buffers->owner->width = image.bmWidth;
+    front->height = buffers->height = buffers->owner->height = image.bmHeight;
     front->address = static_cast<uint8_t*>(image.bmBits);
     front->pitchBytes = (image.bmWidthBytes + 3) & ~3;
     buffers->yInverted = section.dsBmih.biHeight < 0;

@@ -51,7 +51,6 @@ void FollowDisplayMode(DrawableBuffers* buffers) {
     BuildVisual(&buffers->visual, attribs);
     UpdateContextsVisual(buffers->visual);
     for (WglContextRecord* record = drawable->attached; record; record = record->nextOnDrawable) {
-        record->attribs = attribs;
         record->visual = buffers->visual;
         FollowColorFormat(record->context);
     }

@@ -29,6 +29,10 @@ static void OpenPrimitive(GLContext* context) {
     device.vertexBlockMode = false;
     device.writeCursor = Config.directAGP ? &agp.cursor : &agp.stagingCursor;
     batch.first = uint32_t(agp.cursor - agp.dataStart) / VertexWords(context);
+    if (batch.first > 0xFFFF - PartSize) {  // indices have 16 bits
+        ClosePrimitive(context);
+        return OpenPrimitive(context);
+    }
     batch.count = batch.drawn = 0;
     SetWriteLimit(context);
 }
@@ -236,7 +240,7 @@ void ContinueDirectBatch(GLContext* context) {
 void EndDirectBatch(GLContext* context) {
     ImmediateBatch& batch = context->geometry.batch;
     DrawComplete(context);
-    if (context->geometry.mode == GL_LINE_LOOP && batch.count > 0) {
+    if (context->geometry.mode == GL_LINE_LOOP && batch.count > 1) {
         IndexWriter(context).Add(batch.count - 1, 0);
     }
     batch.direct = false;

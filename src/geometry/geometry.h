@@ -67,7 +67,7 @@ void SelectTriangle(GLContext*, Vertex*, Vertex*, Vertex*);
 
 // ---- Immediate mode ------------------------------------------------------------------------------------------------
 
-// Draws the vertices gathered so far by the open primitive, before the state that they need changes.
+// Draws the vertices gathered so far by the open primitive, before a change of the materials that light them.
 void FlushImmediateBatch(GLContext* context);
 
 // ---- Life of a context ---------------------------------------------------------------------------------------------

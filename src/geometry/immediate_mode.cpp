@@ -1,5 +1,7 @@
 // glBegin, glVertex, glEnd: gathers vertices and draws them in batches, or writes them straight into the chip's vertex
 // data and draws them by index.
+#include <algorithm>
+
 #include "device/device.h"
 #include "geometry/immediate_batch.h"
 #include "glcore/glcore.h"
@@ -62,21 +64,22 @@ static void DrawPartOfBatch(GLContext* context) {
     if (next.drawn == 0) {
         return;
     }
-    Vertex kept[3];  // drawing may change the records
-    for (int i = 0; i < next.kept; ++i) {
-        CopyVertex(&kept[i], &batch.records[next.from[i]]);
-    }
     if (mode == GL_LINE_LOOP && !batch.split) {
         CopyVertex(&batch.loopStart, &batch.records[0]);
     }
+    Vertex& last = batch.records[next.drawn - 1];
+    const uint32_t lastEdge = last.flags & VertexEdge;
     if (mode == GL_POLYGON) {  // the edges between the parts are no boundaries
-        batch.records[next.drawn - 1].flags &= ~uint32_t(VertexEdge);
-        kept[0].flags &= ~uint32_t(VertexEdge);
+        last.flags &= ~uint32_t(VertexEdge);
     }
     batch.split = true;
     Render(context, mode == GL_LINE_LOOP ? GL_LINE_STRIP : mode, next.drawn);
     for (int i = 0; i < next.kept; ++i) {
-        CopyVertex(&batch.records[i], &kept[i]);
+        CopyVertex(&batch.records[i], &batch.records[next.from[i]]);
+    }
+    if (mode == GL_POLYGON) {
+        batch.records[0].flags &= ~uint32_t(VertexEdge);
+        batch.records[1].flags |= lastEdge;
     }
     batch.count = next.kept;
 }
@@ -95,7 +98,7 @@ static void DrawRestOfBatch(GLContext* context) {
 
 void FlushImmediateBatch(GLContext* context) {
     ImmediateBatch& batch = context->geometry.batch;
-    if (!batch.open) {
+    if (!batch.open || !(context->state.enable.bits & EnableLighting)) {
         return;
     }
     if (batch.direct) {
@@ -254,5 +257,6 @@ bool InitBatchPath(GLContext* context) {
     for (Vertex& record : context->geometry.batch.records) {
         record.colors = &record.frontColor;
     }
+    std::fill_n(context->geometry.procs.render, 10, Nop);  // until validation finds what draws
     return true;
 }

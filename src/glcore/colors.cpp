@@ -66,9 +66,3 @@ void UnscaleColor(const GLContext* context, float out[4], const float in[4]) {
 GLint UnitToInt(double value) {
     return Truncate<GLint>(std::floor(value * FloatToIntScale * 0.5));
 }
-
-void UnscaleColorToInt(const GLContext* context, GLint out[4], const float in[4]) {
-    for (int i = 0; i < 4; ++i) {
-        out[i] = UnitToInt(double(context->colorScales.inverse[i]) * in[i]);
-    }
-}

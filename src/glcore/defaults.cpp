@@ -5,6 +5,7 @@
 #include <algorithm>
 
 #include "arrays/arrays.h"
+#include "device/device.h"
 #include "dlist/dlist.h"
 #include "geometry/geometry.h"
 #include "pixel/pixel.h"
@@ -69,8 +70,12 @@ bool InitGenericContextObjects(GLContext* context) {
     context->window.originXF = float(context->window.originX);
     context->window.originYF = float(context->window.originY);
     context->lifecycle.copyState = CopyContextState;
-    context->lifecycle.dispatchTable = [](GLContext* context) { return &context->activeDispatch; };
     InstallSoftwareProcs(context);
+    BufferState& buffers = context->buffers;
+    buffers.lock = LockBuffers;
+    buffers.unlock = UnlockBuffers;
+    buffers.lockContext = LockContextBuffers;
+    buffers.unlockContext = UnlockContextBuffers;
 
     SpanState& span = context->raster.span;
     SelectState& select = context->geometry.select;
@@ -105,9 +110,8 @@ static void InitCurrent(GLContext* context) {
     context->geometry.tnlEdgeMask = 0xFFFFFFFF;
 
     Vertex& raster = context->state.rasterVertex;
-    const WindowTransform& window = context->window;
-    raster.window[0] = window.originXF;
-    raster.window[1] = (window.yInverted ? window.drawableHeight - window.epsilon : 0) + window.originYF;
+    raster.window[0] = context->window.originXF;
+    raster.window[1] = BiasWindowY(context, 0);
     raster.clip[3] = 1;
     raster.texCoord[0][3] = 1;
     raster.colors = &raster.frontColor;
@@ -238,7 +242,7 @@ bool InitGenericContext(GLContext* context) {
     InitLighting(context->state.lighting);
     InitFragments(context);
     PolygonStippleChanged(context);
-    if (!context->matrices.modelView.base && !AllocMatrixStacks(context)) {
+    if (!AllocMatrixStacks(context)) {
         return false;
     }
     SetDepthRange(context, 0, 1);

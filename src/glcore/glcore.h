@@ -105,6 +105,8 @@ void SetDepthRange(GLContext* context, double zNear, double zFar);
 void ReapplyDepthRange(GLContext* context);
 void ComputeClipBox(GLContext* context);
 void UpdateCullVertexPosition(GLContext* context);
+// Window coordinates with the origin's bias, and the application's, which count rows from the bottom.
+float BiasWindowY(const GLContext* context, float y);
 float UnbiasWindowX(const GLContext* context, float x);
 float UnbiasWindowY(const GLContext* context, float y);
 
@@ -119,7 +121,6 @@ void IntColorToScaledColor(const GLContext* context, float out[4], const GLint i
 void IntColorToScaledColorUnclamped(const GLContext* context, float out[4], const GLint in[4]);
 void IntColorToUnitColor(float out[4], const GLint in[4]);
 void UnscaleColor(const GLContext* context, float out[4], const float in[4]);
-void UnscaleColorToInt(const GLContext* context, GLint out[4], const float in[4]);
 // -1 to 1 onto the whole range of an integer, as queries answer colours.
 GLint UnitToInt(double value);
 

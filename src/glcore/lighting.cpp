@@ -205,6 +205,13 @@ template <class T> static void SetMaterial(GLenum face, GLenum pname, const T* p
         return SetGLError(error);
     }
     GLContext* context = GetCurrentContext();
+    LightingState& lighting = context->state.lighting;
+    MaterialParams newFront = lighting.front, newBack = lighting.back;
+    const uint32_t back = face == GL_FRONT ? 0 : SetMaterialParams(context, newBack, pname, params);
+    const uint32_t front = face == GL_BACK ? 0 : SetMaterialParams(context, newFront, pname, params);
+    if (!(front | back)) {
+        return;
+    }
     const bool insideBegin = context->validation.beginState == InsideBegin;
     if (insideBegin && context->geometry.needs.cached) {
         if (!context->device.tnlOff) {
@@ -212,12 +219,8 @@ template <class T> static void SetMaterial(GLenum face, GLenum pname, const T* p
         }
         context->geometry.procs.pendingFinish(context);
     }
-    LightingState& lighting = context->state.lighting;
-    const uint32_t back = face == GL_FRONT ? 0 : SetMaterialParams(context, lighting.back, pname, params);
-    const uint32_t front = face == GL_BACK ? 0 : SetMaterialParams(context, lighting.front, pname, params);
-    if (!(front | back)) {
-        return;
-    }
+    lighting.front = newFront;
+    lighting.back = newBack;
     UpdateMaterialState(context, front, back);
     if (context->state.enable.bits & EnableColorMaterial && TracksComponent(context, pname)) {
         context->geometry.procs.colorMaterial(context);  // the current colour has the last word
@@ -270,6 +273,7 @@ template <class T> static void SetFog(GLenum pname, const T* params) {
         return;
     }
     FogState& fog = context->state.fog;
+    const FogState before = fog;
     const float value = float(params[0]);
     switch (pname) {
         case GL_FOG_MODE: {
@@ -312,7 +316,9 @@ template <class T> static void SetFog(GLenum pname, const T* params) {
         default: return SetGLError(GL_INVALID_ENUM);
     }
     fog.linearScale = fog.end == fog.start ? 0 : 1 / (fog.end - fog.start);
-    MarkDirty(context, DIRTY_FOG | DIRTY_PROGRAM);
+    if (memcmp(&fog, &before, sizeof fog) != 0) {  // applications set it for every frame
+        MarkDirty(context, DIRTY_FOG | DIRTY_PROGRAM);
+    }
 }
 
 template <class T> static void SetFogValue(GLenum pname, T param) {

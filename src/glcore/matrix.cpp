@@ -85,10 +85,11 @@ void MultMatrix(Matrix* out, const Matrix* a, const Matrix* b) {
     float left[16];
     std::copy_n(b->m, 16, left);
     for (int column = 0; column < 4; ++column) {
+        float* result = out->m + column * 4;
         const float* right = a->m + column * 4;
+        const float x = right[0], y = right[1], z = right[2], w = right[3];  // as locals the rows become one vector
         for (int row = 0; row < 4; ++row) {
-            out->m[column * 4 + row] = float(double(left[row]) * right[0] + double(left[4 + row]) * right[1] +
-                                             double(left[8 + row]) * right[2] + double(left[12 + row]) * right[3]);
+            result[row] = left[row] * x + left[4 + row] * y + left[8 + row] * z + left[12 + row] * w;
         }
     }
 }

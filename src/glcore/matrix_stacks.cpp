@@ -416,8 +416,10 @@ void APIENTRY ExecOrtho(GLdouble left, GLdouble right, GLdouble bottom, GLdouble
 // ---- Life ----------------------------------------------------------------------------------------------------------
 
 static bool AllocStack(GLContext* context, MatrixStack* stack, int depth) {
-    stack->base = static_cast<MatrixStackEntry*>(
-        context->allocator.allocateArray(context, size_t(depth), sizeof(MatrixStackEntry)));
+    if (!stack->base) {
+        stack->base = static_cast<MatrixStackEntry*>(
+            context->allocator.allocateArray(context, size_t(depth), sizeof(MatrixStackEntry)));
+    }
     stack->top = stack->base;
     if (!stack->base) {
         return false;

@@ -150,7 +150,11 @@ static bool GetPrimitiveState(const GLContext* context, GLenum name, QueryResult
         case GL_SHADE_MODEL: return result.Int(state.lighting.shadeModel);
         case GL_COLOR_MATERIAL_FACE: return result.Int(state.lighting.colorMaterialFace);
         case GL_COLOR_MATERIAL_PARAMETER: return result.Int(state.lighting.colorMaterialMode);
-        case GL_LIGHT_MODEL_AMBIENT: return result.UnscaledColor(context, state.lighting.model.ambient);
+        case GL_LIGHT_MODEL_AMBIENT: {
+            float ambient[4];
+            UnscaleColor(context, ambient, state.lighting.model.ambient);
+            return result.Color(ambient);
+        }
         case GL_LIGHT_MODEL_LOCAL_VIEWER: return result.Bool(state.lighting.model.localViewer);
         case GL_LIGHT_MODEL_TWO_SIDE: return result.Bool(state.lighting.model.twoSide);
         case GL_LIGHT_MODEL_COLOR_CONTROL: return result.Int(state.lighting.model.colorControl);
@@ -202,7 +206,11 @@ static bool GetFragmentState(const GLContext* context, GLenum name, QueryResult&
         case GL_ALPHA_TEST_REF: return result.Float(buffer.alphaRef);
         case GL_BLEND_SRC: return result.Int(buffer.requestedBlendSource);
         case GL_BLEND_DST: return result.Int(buffer.requestedBlendDestination);
-        case GL_BLEND_COLOR: return result.UnscaledColor(context, buffer.blendColor);
+        case GL_BLEND_COLOR: {
+            float color[4];
+            UnscaleColor(context, color, buffer.blendColor);
+            return result.Color(color);
+        }
         case GL_BLEND_EQUATION: return result.Int(buffer.blendEquation);
         case GL_LOGIC_OP_MODE: return result.Int(buffer.logicOp);
         case GL_DRAW_BUFFER: return result.Int(buffer.requestedDrawBuffer);

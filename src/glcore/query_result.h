@@ -22,10 +22,14 @@ public:
     bool Floats(const float* values, int count) { return SetFloats(FloatValues, values, count); }
     bool Truncated(float value) { return SetFloats(TruncatedFloats, &value, 1); }
     bool Color(const float* values, int count = 4) { return SetFloats(ColorValues, values, count); }
+    // A colour kept in colour-buffer units.
     bool UnscaledColor(const GLContext* context, const float* values) {
-        float color[4];
-        UnscaleColor(context, color, values);
-        return Color(color);
+        kind = ColorValues;
+        count = 4;
+        for (int i = 0; i < 4; ++i) {
+            reals[i] = double(values[i]) * context->colorScales.inverse[i];
+        }
+        return true;
     }
     bool Int(int64_t value) {
         const auto word = static_cast<int32_t>(value);
@@ -64,28 +68,28 @@ private:
     bool SetFloats(Kind newKind, const float* values, int newCount) {
         kind = newKind;
         count = newCount;
-        std::copy_n(values, count, floats);
+        std::copy_n(values, count, reals);
         return true;
     }
 
     template <class T> T Value(int i) const {
         const bool isInteger = kind == IntValues || kind == BoolValues;
         if constexpr (std::is_same_v<T, GLboolean>) {
-            return isInteger ? ints[i] != 0 : floats[i] != 0;
+            return isInteger ? ints[i] != 0 : reals[i] != 0;
         } else if constexpr (std::is_same_v<T, GLint>) {
             return isInteger                 ? ints[i]
-                   : kind == ColorValues     ? UnitToInt(floats[i])
-                   : kind == TruncatedFloats ? Truncate<GLint>(floats[i])
-                                             : Round<GLint>(floats[i]);
+                   : kind == ColorValues     ? UnitToInt(reals[i])
+                   : kind == TruncatedFloats ? Truncate<GLint>(reals[i])
+                                             : Round<GLint>(reals[i]);
         } else {
-            return isInteger ? T(ints[i]) : T(floats[i]);
+            return isInteger ? T(ints[i]) : T(float(reals[i]));
         }
     }
 
     Kind kind = None;
     int count = 0;
     union {
-        float floats[16];
+        double reals[16];
         int32_t ints[100];
     };
 };

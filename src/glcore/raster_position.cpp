@@ -16,13 +16,17 @@ static void SetSizeIndex(Vertex& vertex, int size) {
     vertex.flags = (vertex.flags & ~(3u << VertexSizeShift)) | uint32_t(size - 1) << VertexSizeShift;
 }
 
-// Projects the vertex; false, with the position marked invalid, when it lies outside the clip volume.
-static bool ProjectRasterVertex(GLContext* context, int size) {
+// Projects the vertex; false when it lies outside the clip volume. The position is then invalid, and queries go on to
+// answer the former one.
+static bool ProjectRasterVertex(GLContext* context, int size, const Vertex& former) {
     Vertex& vertex = context->state.rasterVertex;
     vertex.flags &= ~0x1FFFu;
     SetSizeIndex(vertex, size);
     const uint32_t outcodes = context->geometry.procs.project[size - 2](context, &vertex);
     context->state.rasterValid = !(outcodes & VertexClipMask);
+    if (!context->state.rasterValid) {
+        vertex = former;
+    }
     return context->state.rasterValid;
 }
 
@@ -30,7 +34,7 @@ static void TakeCurrentColor(GLContext* context) {
     Vertex& vertex = context->state.rasterVertex;
     const CurrentAttribs& current = context->state.current;
     if (context->visual.rgba) {
-        memcpy(vertex.frontColor, current.scaledColor, sizeof vertex.frontColor);
+        ScaleClampColor(context, vertex.frontColor, current.color);  // scaledColor rests while lighting is on
     } else {
         vertex.frontColor[0] = current.index;
     }
@@ -55,11 +59,12 @@ template <int N> static void SetRasterPos(GLContext* context, const float* v) {
     Vertex& vertex = context->state.rasterVertex;
     const CurrentAttribs& current = context->state.current;
     const Matrix& combined = context->matrices.modelView.top->combined;
+    const Vertex former = vertex;
     StoreObjectPosition(vertex, v, N);
     (N == 2   ? combined.transform2
      : N == 3 ? combined.transform3
               : combined.transform4)(vertex.clip, vertex.object, &combined);
-    if (!ProjectRasterVertex(context, N)) {
+    if (!ProjectRasterVertex(context, N, former)) {
         return;
     }
     memcpy(vertex.normal, current.normal, sizeof vertex.normal);
@@ -81,9 +86,10 @@ template <int N> static void SetRasterPos(GLContext* context, const float* v) {
 
 template <int N> static void SetRasterPosProgram(GLContext* context, const float* v) {
     Vertex& vertex = context->state.rasterVertex;
+    const Vertex former = vertex;
     StoreObjectPosition(vertex, v, N);
     RunVertexProgram(context, &vertex);
-    if (!ProjectRasterVertex(context, N)) {
+    if (!ProjectRasterVertex(context, N, former)) {
         return;
     }
     if (!context->visual.rgba) {
@@ -95,10 +101,9 @@ template <int N> static void SetRasterPosProgram(GLContext* context, const float
 
 template <int N> static void SetWindowPos(GLContext* context, const float* v) {
     Vertex& vertex = context->state.rasterVertex;
-    const WindowTransform& window = context->window;
     const ViewportState& range = context->state.viewport;
-    vertex.window[0] = v[0] + window.originXF;
-    vertex.window[1] = (window.yInverted ? window.drawableHeight - v[1] : v[1]) + window.originYF;
+    vertex.window[0] = v[0] + context->window.originXF;
+    vertex.window[1] = BiasWindowY(context, v[1]);
     const float z = N > 2 ? v[2] : 0;
     vertex.window[2] = float(z <= 0   ? range.zNear
                              : z >= 1 ? range.zFar

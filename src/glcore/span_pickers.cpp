@@ -254,10 +254,6 @@ void PickDrawBufferProcs(GLContext* context) {
                                                : buffers.lockMask;
     buffers.lockMask |= HasMode(context, RMF_DEPTH) ? MaskDepth : 0u;
     buffers.lockMask |= HasMode(context, RMF_STENCIL) ? MaskStencil : 0u;
-    buffers.lock = LockBuffers;
-    buffers.unlock = UnlockBuffers;
-    buffers.lockContext = LockContextBuffers;
-    buffers.unlockContext = UnlockContextBuffers;
 }
 
 // ---- Depth test ----------------------------------------------------------------------------------------------------

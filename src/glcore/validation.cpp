@@ -240,9 +240,6 @@ void ValidateAndPickProcs(GLContext* context) {
             ValidateBuffers(context);
         }
         procs.pickDepth(context);
-        if (!(dirty & DIRTY_PIXEL)) {
-            procs.pickPixels(context);
-        }
     }
     constexpr uint32_t everyPrimitive = DIRTY_GENERIC | DIRTY_LIGHTING | DIRTY_DEPTH;
     if (dirty & (everyPrimitive | DIRTY_POINT)) {
@@ -257,7 +254,7 @@ void ValidateAndPickProcs(GLContext* context) {
         context->raster.procs.span.run = LazyPickSpanProcs;
         procs.pickTriangles(context);
     }
-    if (dirty & (DIRTY_GENERIC | DIRTY_LIGHTING | DIRTY_PIXEL)) {
+    if (dirty & (DIRTY_GENERIC | DIRTY_LIGHTING | DIRTY_PIXEL | DIRTY_DEPTH | DIRTY_BLEND)) {
         procs.pickPixels(context);
     }
     if (full) {

@@ -94,6 +94,11 @@ float UnbiasWindowX(const GLContext* context, float x) {
     return x - context->window.originXF;
 }
 
+float BiasWindowY(const GLContext* context, float y) {
+    const WindowTransform& window = context->window;
+    return (window.yInverted ? TopEdge(window) - y : y) + window.originYF;
+}
+
 float UnbiasWindowY(const GLContext* context, float y) {
     const WindowTransform& window = context->window;
     return window.yInverted ? TopEdge(window) - (y - window.originYF) : y - window.originYF;

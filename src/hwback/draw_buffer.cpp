@@ -7,44 +7,40 @@
 
 struct ColorFormatRow {
     int bits;
-    uint32_t redMask, alphaMask;
+    uint32_t redMask, greenMask, alphaMask;
     uint32_t code, writableAlpha;
 };
 constexpr uint32_t AnyAlpha = 1;
 // The first match counts.
 static constexpr ColorFormatRow ColorFormats[] = {
-    {32, 0xFF0000, 0, 0x34, 0xFF000000},
-    {32, 0xFF0000, 0x10000000, 0x30, 0xFF000000},
-    {32, 0xFF0000, 0xC0000000, 0x31, 0xFF000000},
-    {32, 0xFF0000, 0xF0000000, 0x32, 0xFF000000},
-    {32, 0xFF0000, 0xFF000000, 0x33, 0xFF000000},
-    {32, 0xFF, 0, 0x74, 0xFF000000},
-    {32, 0xFF, 0x10000000, 0x70, 0xFF000000},
-    {32, 0xFF, 0xC0000000, 0x71, 0xFF000000},
-    {32, 0xFF, 0xF0000000, 0x72, 0xFF000000},
-    {32, 0xFF, 0xFF000000, 0x73, 0xFF000000},
-    {16, 0xF800, AnyAlpha, 0x11, 0},
-    {16, 0x7C00, 0x8000, 0x12, 0x8000},
-    {16, 0x7C00, AnyAlpha, 0x10, 0},
-    {16, 0xF00, 0xF000, 0x13, 0xF000},
+    {32, 0xFF0000, 0xFF00, 0, 0x34, 0xFF000000},
+    {32, 0xFF0000, 0xFF00, 0x10000000, 0x30, 0xFF000000},
+    {32, 0xFF0000, 0xFF00, 0xC0000000, 0x31, 0xFF000000},
+    {32, 0xFF0000, 0xFF00, 0xF0000000, 0x32, 0xFF000000},
+    {32, 0xFF0000, 0xFF00, 0xFF000000, 0x33, 0xFF000000},
+    {32, 0xFF, 0xFF00, 0, 0x74, 0xFF000000},
+    {32, 0xFF, 0xFF00, 0x10000000, 0x70, 0xFF000000},
+    {32, 0xFF, 0xFF00, 0xC0000000, 0x71, 0xFF000000},
+    {32, 0xFF, 0xFF00, 0xF0000000, 0x72, 0xFF000000},
+    {32, 0xFF, 0xFF00, 0xFF000000, 0x73, 0xFF000000},
+    {16, 0xF800, 0x7E0, AnyAlpha, 0x11, 0},
+    {16, 0x7C00, 0x3E0, 0x8000, 0x12, 0x8000},
+    {16, 0x7C00, 0x3E0, AnyAlpha, 0x10, 0},
+    {16, 0xF00, 0xF0, 0xF000, 0x13, 0xF000},
+    {16, 0x1F, 0x7E0, AnyAlpha, 0x51, 0},
+    {16, 0x1F, 0x3E0, 0x8000, 0x52, 0x8000},
+    {16, 0x1F, 0x3E0, AnyAlpha, 0x50, 0},
+    {16, 0xF, 0xF0, 0xF000, 0x53, 0xF000},
 };
 
 static const ColorFormatRow* FindColorFormat(const Visual& visual, int bits) {
     for (const ColorFormatRow& row : ColorFormats) {
-        if (row.bits == bits && row.redMask == visual.redMask &&
+        if (row.bits == bits && row.redMask == visual.redMask && row.greenMask == visual.greenMask &&
             (row.alphaMask == AnyAlpha || row.alphaMask == visual.alphaMask)) {
             return &row;
         }
     }
     return nullptr;
-}
-
-static void Commit(GLContext* context, uint32_t address) {
-    HwState& hw = context->hw;
-    if (hw.sent[address] != hw.built[address]) {
-        hw.sent[address] = hw.built[address];
-        hw.dirty |= REG_DIRTY_COLORBUF;
-    }
 }
 
 static uint32_t ReverseNibble(uint32_t value) {
@@ -63,7 +59,7 @@ static void BuildColorFormat(GLContext* context) {
     const uint32_t logicOp = modes & RMF_LOGIC_OP ? ReverseNibble(state.logicOp - GL_CLEAR) : copy;
     image[REG_COLORBUF] = (image[REG_COLORBUF] & 0xF000FFFF) | (format ? format->code : 0) << 16 | logicOp << 24;
 
-    SetBits(image[REG_ENABLE1], 1u << 14, modes & RMF_WRITE_MASK && format);
+    SetBits(image[REG_ENABLE1], ENABLE1_COLOR_MASK, modes & RMF_WRITE_MASK && format);
     if (modes & RMF_WRITE_MASK && format) {
         const bool on = state.drawBuffer != GL_NONE;
         const uint32_t masks[4] = {visual.redMask, visual.greenMask, visual.blueMask, format->writableAlpha};
@@ -73,7 +69,7 @@ static void BuildColorFormat(GLContext* context) {
         }
         image[REG_COLOR_MASK] = mask;
     }
-    Commit(context, REG_COLOR_MASK);
+    CommitRegister(context, REG_COLOR_MASK, REG_DIRTY_COLORBUF);
 }
 
 // Points the chip at a record, which lies in video memory.
@@ -172,7 +168,7 @@ void PickDrawBufferProcsHw(GLContext* context) {
             BuildColorTarget(context, back);
         }
     }
-    Commit(context, REG_COLORBUF);
-    Commit(context, REG_COLOR_ADDR);
+    CommitRegister(context, REG_COLORBUF, REG_DIRTY_COLORBUF);
+    CommitRegister(context, REG_COLOR_ADDR, REG_DIRTY_COLORBUF);
     BuildDepthTarget(context);
 }

@@ -116,6 +116,10 @@ void TransformHwVertices(GLContext* context, Vertex* vertices, int count) {
     const uint32_t needs = context->hw.vertexStageNeeds;
     const Matrix& modelView = context->matrices.modelView.top->matrix;
     for (Vertex* vertex = vertices; vertex < vertices + count; ++vertex) {
+        if (vertex->flags & VertexTexCoords) {  // kept from the batch before
+            continue;
+        }
+        vertex->flags |= VertexTexCoords;
         GenerationInput input = {.vertex = vertex};
         if (needs & StageEyePosition) {
             modelView.transform3(vertex->eye, vertex->object, &modelView);

@@ -24,7 +24,6 @@ static WglContextRecord* FindContext(DHGLRC handle, const char* function) {
 static void LeaveDrawable(WglContextRecord* record) {
     DrawableRecord* drawable = record->drawable;
     DetachContextFromDrawable(record);
-    record->events = EventDetached;
     record->drawable = nullptr;
     record->ownerThread = NoThread;
     ReleaseDrawable(drawable);
@@ -43,9 +42,9 @@ static bool ReleaseCurrentContext() {
         return true;
     }
     WglContextRecord* record = context->allocator.owner;
-    record->events |= EventDetached;
+    record->ownerThread = NoThread;  // first, so that it isn't told of its window any more
     if (!context->lifecycle.loseCurrent(context)) {
-        record->events &= ~EventDetached;
+        record->ownerThread = GetCurrentThreadId();
         return false;
     }
     LeaveThread(record);
@@ -171,16 +170,16 @@ DHGLRC WINAPI DrvCreateLayerContext(HDC dc, int) {
         ReportSystemError("wglCreateLayerContext", ERROR_NOT_ENOUGH_MEMORY);
         return 0;
     }
+    PixelFormatAttribs attribs;
     record->pixelFormat = GetPixelFormat(dc);
-    if (!record->pixelFormat || !DescribePixelFormatAttribs(dc, &record->attribs, record->pixelFormat)) {
+    if (!record->pixelFormat || !DescribePixelFormatAttribs(dc, &attribs, record->pixelFormat)) {
         WglFree(record);
         ReportSystemError("wglCreateLayerContext", ERROR_INVALID_PIXEL_FORMAT);
         return 0;
     }
-    BuildVisual(&record->visual, record->attribs);
+    BuildVisual(&record->visual, attribs);
     record->handle = ++lastHandle;
     record->ownerThread = NoThread;
-    record->events = EventDetached;
     record->dc = OpenOwnDC(dc);
     if (record->dc) {
         AllocatorTable allocator = ContextAllocator;

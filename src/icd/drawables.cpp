@@ -95,7 +95,7 @@ void AttachContextToDrawable(WglContextRecord* context) {
     DrawableLock lock(&drawable->buffers);
     context->nextOnDrawable = drawable->attached;
     drawable->attached = context;
-    context->events = EventResized;
+    context->resized = true;
 }
 
 void DetachContextFromDrawable(WglContextRecord* context) {
@@ -109,26 +109,18 @@ void DetachContextFromDrawable(WglContextRecord* context) {
     }
 }
 
-static void TellContexts(DrawableRecord* drawable, ContextEvents event) {
+static void TellContexts(DrawableRecord* drawable) {
     for (WglContextRecord* context = drawable->attached; context; context = context->nextOnDrawable) {
-        context->events |= event;
+        context->resized = true;
     }
 }
 
 void LockDrawable(DrawableBuffers* buffers, GLContext* context) {
     EnterCriticalSection(&buffers->lock);
-    uint32_t& events = context->allocator.owner->events;
-    if ((events & (EventResized | EventDetached)) == EventResized) {
-        events &= ~EventResized;
-        if (context->lifecycle.notifyResize) {
-            context->lifecycle.notifyResize(context);
-        }
-    }
-    if (events & EventWindowDestroyed) {
-        events &= ~EventWindowDestroyed;
-        if (context->lifecycle.notifyWindowDestroyed) {
-            context->lifecycle.notifyWindowDestroyed(context);
-        }
+    WglContextRecord* record = context->allocator.owner;
+    if (record->resized && record->ownerThread != NoThread) {
+        record->resized = false;
+        context->lifecycle.notifyResize(context);
     }
 }
 
@@ -159,7 +151,6 @@ void UpdateDrawableGeometry(DrawableRecord* drawable) {
     if (front.address) {
         front.address += (origin.x - drawable->x) * front.bytesPerPixel + (origin.y - drawable->y) * front.pitchBytes;
     }
-    drawable->screen = {0, 0, screen.cx, screen.cy};
     drawable->x = origin.x;
     drawable->y = origin.y;
     drawable->width = std::min(client.right, screen.cx);
@@ -181,7 +172,7 @@ void RefreshDrawable(DrawableRecord* drawable) {
     buffers.width = width;
     buffers.height = height;
     ValidateDrawableBuffers(&buffers);
-    TellContexts(drawable, EventResized);
+    TellContexts(drawable);
 }
 
 // ---- Messages to windows -------------------------------------------------------------------------------------------
@@ -204,14 +195,14 @@ void FindDrawablesOfWindow(HWND window, DrawableRecord* (&list)[MaxDrawablesOfWi
 }
 
 void DrawableWindowDestroyed(DrawableRecord* drawable) {
-    // A parent's message comes before the window's own.
+    // A parent's message may have told already, when the window kept its handle below.
     if (drawable->windowGone) {
         return;
     }
     drawable->windowGone = true;
     {
         DrawableLock lock(&drawable->buffers);
-        TellContexts(drawable, EventWindowDestroyed);
+        TellContexts(drawable);
     }
     if (ReleaseDrawable(drawable)) {
         return;
@@ -272,14 +263,6 @@ BOOL WINAPI DrvSwapBuffers(HDC dc) {
         return FALSE;
     }
     drawable->dc = dc;
-    {
-        DrawableLock lock(&drawable->buffers);
-        for (WglContextRecord* context = drawable->attached; context; context = context->nextOnDrawable) {
-            if (context->context->lifecycle.beforeSwap) {
-                context->context->lifecycle.beforeSwap(context->context);
-            }
-        }
-    }
     const bool presented = drawable->swap(drawable);
     DrawableLock lock(&drawable->buffers);
     drawable->swapRegion->rdh.nCount = 0;

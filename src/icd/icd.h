@@ -199,12 +199,6 @@ void BuildVisual(Visual* visual, const PixelFormatAttribs& attribs);
 
 // ---- Contexts ------------------------------------------------------------------------------------------------------
 
-enum ContextEvents : uint32_t {  // delivered when the drawable is locked next
-    EventResized = 1,
-    EventWindowDestroyed = 2,
-    EventDetached = 16,  // while set, a resize is not delivered
-};
-
 constexpr uint32_t NoThread = 0xFFFFFFFF;
 
 struct DrawableRecord;
@@ -216,10 +210,9 @@ struct WglContextRecord {
     GLContext* context;
     Visual visual;
     uint32_t ownerThread;  // on which it is current, else NoThread
-    uint32_t events;
+    bool resized;          // its window was, or went; told when the drawable is locked next
     uint32_t handle;
     HDC dc;  // the record's own
-    PixelFormatAttribs attribs;
     int32_t pixelFormat;
     void(WINAPI* setProcTable)(const DispatchTable*);
     DrawableRecord* drawable;  // on which it is current
@@ -246,11 +239,10 @@ struct DrawableRecord {
     DrawableRecord* next;
     int32_t refCount;  // one for the window, one for each context that is current on it
     WglContextRecord* attached;
-    HDC dc;        // with which it was last made current or swapped
-    HWND window;   // null for a memory device context, and after the window went
-    int32_t x, y;  // the client area's origin on the screen
-    RECT client;   // on the screen
-    RECT screen;
+    HDC dc;                 // with which it was last made current or swapped
+    HWND window;            // null for a memory device context, and after the window went
+    int32_t x, y;           // the client area's origin on the screen
+    RECT client;            // the client area on the screen
     int32_t width, height;  // of the client area, at most the screen's
     int32_t pixelFormat;
     RGNDATA* swapRegion;  // rectangles in window coordinates, rows from the top

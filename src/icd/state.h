@@ -20,18 +20,14 @@ struct AllocatorTable {
 };
 static_assert(sizeof(AllocatorTable) == 8 * 4);
 
-// How the window-system layer drives a context. An empty slot is skipped.
+// How the window-system layer drives a context.
 struct ContextLifecycleProcs {
     bool (*destroy)(GLContext*);
     bool (*loseCurrent)(GLContext*);
     bool (*makeCurrent)(GLContext*);
     bool (*shareObjects)(GLContext* receiver, GLContext* source);
     bool (*copyState)(GLContext* destination, GLContext* source, uint32_t attributeMask);
-    void (*beforeSwap)(GLContext*);
-    bool (*notifyResize)(GLContext*);
-    bool (*notifyWindowDestroyed)(GLContext*);
-    struct DispatchTable* (*dispatchTable)(GLContext*);
-    ContextProc empty[2];
+    bool (*notifyResize)(GLContext*);  // the window has another size, or is gone
 };
 
 // The buffers that a pixel format asks for.

@@ -172,6 +172,19 @@ TEST_P(Lighting, ColorMaterial) {
     }
 }
 
+TEST_P(Lighting, MaterialsKeepTheLastColorThatTheyFollowed) {
+    SetSceneAmbient(0);
+    glColorMaterial(GL_FRONT, GL_DIFFUSE);
+    glEnable(GL_COLOR_MATERIAL);
+    glColor3f(1, 0, 0);
+    EXPECT_COLOR(ColorOfQuad(), 0xFF0000);
+    glBegin(GL_TRIANGLES);
+    glColor3f(0, 1, 0);
+    glEnd();
+    glDisable(GL_COLOR_MATERIAL);
+    EXPECT_COLOR(ColorOfQuad(), 0x00FF00);
+}
+
 TEST_P(Lighting, SeparateSpecularColor) {
     SetSceneAmbient(0);
     SetMaterial(GL_FRONT, GL_DIFFUSE, 0.2f, 0, 0);

@@ -8,13 +8,19 @@ namespace {
 using Drawables = CountedTest;
 
 TEST_F(Drawables, GoWithTheirWindow) {
-    FormatWindow parent;
-    FormatWindow child(2, {.client = {0, 0, 100, 100}, .style = WS_CHILD | WS_VISIBLE, .parent = parent.window});
-    const ULONG context = CreateContext(child.dc);
-    ASSERT_TRUE(SetContext(child.dc, context));
-    DestroyWindow(parent.window);  // the child's own message follows its parent's
-    EXPECT_FALSE(SwapWindow(child.dc));
-    EXPECT_TRUE(DeleteContext(context));
+    // The drawables of the second class keep their window's handle and hear of its end twice.
+    for (const char* className : {"TestWindow", "VglGenericClass"}) {
+        FormatWindow parent;
+        FormatWindow child(2, {.client = {0, 0, 100, 100},
+                               .className = className,
+                               .style = WS_CHILD | WS_VISIBLE,
+                               .parent = parent.window});
+        const ULONG context = CreateContext(child.dc);
+        ASSERT_TRUE(SetContext(child.dc, context));
+        DestroyWindow(parent.window);  // the child's message follows its parent's
+        EXPECT_FALSE(SwapWindow(child.dc));
+        EXPECT_TRUE(DeleteContext(context));
+    }
 }
 
 // A new window may get the handles of one that is gone while a context is still current there.
@@ -27,6 +33,21 @@ TEST_F(Drawables, AreNotTakenForThoseOfAnOlderWindow) {
     FormatWindow newer(6);
     ASSERT_EQ(newer.window, handle);
     EXPECT_TRUE(SetContext(newer.dc, CreateContext(newer.dc)));
+}
+
+TEST_F(Drawables, MayBeBitmapsInMemory) {
+    HDC screen = GetDC(nullptr), dc = CreateCompatibleDC(screen);
+    HBITMAP bitmap = CreateCompatibleBitmap(screen, 64, 64);
+    HGDIOBJ former = SelectObject(dc, bitmap);
+    Sim::StorePixelFormat(dc, 1);
+    const ULONG context = CreateContext(dc);
+    EXPECT_TRUE(SetContext(dc, context));
+    EXPECT_FALSE(SwapWindow(dc));
+    EXPECT_TRUE(DeleteContext(context));
+    SelectObject(dc, former);
+    DeleteObject(bitmap);
+    DeleteDC(dc);
+    ReleaseDC(nullptr, screen);
 }
 
 }  // namespace

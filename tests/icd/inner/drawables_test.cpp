@@ -8,7 +8,7 @@
 
 namespace {
 
-int Resizes, Destructions;
+int Resizes;
 
 // A window with a drawable and a context on it that counts what it hears.
 struct Drawable {
@@ -18,7 +18,6 @@ struct Drawable {
         EXPECT_TRUE(DllMain(GetModuleHandleA(nullptr), DLL_PROCESS_ATTACH, nullptr));
         context->allocator.owner = &record;
         context->lifecycle.notifyResize = [](GLContext*) { return ++Resizes > 0; };
-        context->lifecycle.notifyWindowDestroyed = [](GLContext*) { return ++Destructions > 0; };
         record.context = context.get();
         GlobalLock lock;
         record.drawable = drawable = CreateDrawable(window.dc, window.window, record);
@@ -77,7 +76,7 @@ TEST(DrawableRecord, TellsItsContextsWhenTheyLockIt) {
     EXPECT_EQ(test.drawable->width, 0);
     test.LockOnce();
     test.LockOnce();
-    EXPECT_EQ(Destructions, 1);
+    EXPECT_EQ(Resizes, 3);
 }
 
 TEST(DrawableRecord, TellsAContextThatRefusedToGo) {

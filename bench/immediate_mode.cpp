@@ -1,0 +1,58 @@
+// What a vertex of a smooth triangle strip costs, with the engine left out: written straight into the chip's vertex
+// data and drawn by index, or gathered as a record first; beside a loop that copies the same words. For the
+// instructions see bench/count_immediate_mode.
+#include <GL/gl.h>
+#include <benchmark/benchmark.h>
+#include <sim.h>
+
+#include <vector>
+
+constexpr int VertexCount = 1000000;
+
+static void DrawStrip() {
+    static constexpr float places[2][3] = {{-0.5f, 0.5f, 0}, {0.5f, -0.5f, 0}};
+    glBegin(GL_TRIANGLE_STRIP);
+    for (int i = 0; i < VertexCount; ++i) {
+        glVertex3fv(places[i & 1]);
+    }
+    glEnd();
+}
+
+static void Draw(benchmark::State& state, uint32_t queueFlags) {
+    Sim::SetChip(7, queueFlags);
+    WNDCLASS windowClass = {CS_OWNDC, DefWindowProc};
+    windowClass.lpszClassName = "Bench";
+    RegisterClass(&windowClass);
+    HWND window = CreateWindow("Bench", "", WS_POPUP | WS_VISIBLE, 0, 0, 64, 64, NULL, NULL, NULL, NULL);
+    HDC dc = GetDC(window);
+    PIXELFORMATDESCRIPTOR format = {sizeof format, 1, PFD_DRAW_TO_WINDOW | PFD_SUPPORT_OPENGL | PFD_DOUBLEBUFFER};
+    SetPixelFormat(dc, ChoosePixelFormat(dc, &format), &format);
+    HGLRC context = wglCreateContext(dc);
+    wglMakeCurrent(dc, context);
+    Sim::SetEngineDrawing(false);
+    for (auto _ : state) {
+        DrawStrip();
+    }
+    state.SetItemsProcessed(state.iterations() * VertexCount);
+    wglMakeCurrent(NULL, NULL);
+    wglDeleteContext(context);
+    DestroyWindow(window);
+    Sim::UnloadDriver();
+}
+BENCHMARK_CAPTURE(Draw, direct, 0x80)->Unit(benchmark::kMillisecond);
+BENCHMARK_CAPTURE(Draw, records, 0x40)->Unit(benchmark::kMillisecond);
+
+static void CopyWords(benchmark::State& state) {
+    constexpr int words = 4;  // place and colour
+    std::vector<uint32_t> source(words * 2), queue(0x10000);
+    for (auto _ : state) {
+        for (int i = 0; i < VertexCount; ++i) {
+            memcpy(&queue[size_t(i) * words % queue.size()], &source[size_t(i & 1) * words], words * 4);
+            benchmark::ClobberMemory();
+        }
+    }
+    state.SetItemsProcessed(state.iterations() * VertexCount);
+}
+BENCHMARK(CopyWords)->Unit(benchmark::kMillisecond);
+
+BENCHMARK_MAIN();

@@ -1,0 +1,164 @@
+// Drawing goes on rightly after states that the chip can't draw in, and beside other contexts.
+#include <algorithm>
+
+#include "support/chips.h"
+
+#include <GL/glext.h>
+
+namespace {
+
+class StateChanges : public ChipTest {};
+FOR_EACH_CHIP(StateChanges);
+
+void DrawEverything() {
+    for (GLenum mode = GL_POINTS; mode <= GL_POLYGON; ++mode) {
+        glBegin(mode);
+        for (int i = 0; i < 50; ++i) {
+            glNormal3f(0, 0, 1);
+            glColor3f(0, 0, 1);
+            glVertex3f(float(i % 7) / 4 - 0.9f, float(i % 11) / 6 - 0.9f, 0);
+        }
+        glEnd();
+    }
+}
+
+TEST_P(StateChanges, WhatTheChipCannotDrawLeavesTheRestAlone) {
+    TestWindow window({.client = {100, 50, 164, 114}});
+    const struct {
+        const char* name;
+        void (*set)();
+        void (*reset)();
+    } rows[] = {
+        {"feedback",
+         [] {
+             static float buffer[16];
+             glFeedbackBuffer(16, GL_3D, buffer);
+             glRenderMode(GL_FEEDBACK);
+         },
+         [] { glRenderMode(GL_RENDER); }},
+        {"selection",
+         [] {
+             static GLuint buffer[16];
+             glSelectBuffer(16, buffer);
+             glRenderMode(GL_SELECT);
+         },
+         [] { glRenderMode(GL_RENDER); }},
+        {"clip plane", [] { glEnable(GL_CLIP_PLANE0); }, [] { glDisable(GL_CLIP_PLANE0); }},
+        {"two polygon modes", [] { glPolygonMode(GL_BACK, GL_LINE); }, [] { glPolygonMode(GL_BACK, GL_FILL); }},
+        {"wide lines", [] { glLineWidth(5); }, [] { glLineWidth(1); }},
+        {"large points", [] { glPointSize(5); }, [] { glPointSize(1); }},
+        {"smooth points", [] { glEnable(GL_POINT_SMOOTH); }, [] { glDisable(GL_POINT_SMOOTH); }},
+        {"stippled lines",
+         [] {
+             glLineStipple(2, 0x5555);
+             glEnable(GL_LINE_STIPPLE);
+         },
+         [] { glDisable(GL_LINE_STIPPLE); }},
+        {"stippled polygons", [] { glEnable(GL_POLYGON_STIPPLE); }, [] { glDisable(GL_POLYGON_STIPPLE); }},
+        {"front buffer", [] { glDrawBuffer(GL_FRONT); }, [] { glDrawBuffer(GL_BACK); }},
+        {"both buffers", [] { glDrawBuffer(GL_FRONT_AND_BACK); }, [] { glDrawBuffer(GL_BACK); }},
+        {"no buffer", [] { glDrawBuffer(GL_NONE); }, [] { glDrawBuffer(GL_BACK); }},
+        {"vertex program", [] { glEnable(GL_VERTEX_PROGRAM_ARB); }, [] { glDisable(GL_VERTEX_PROGRAM_ARB); }},
+        {"fog coordinates",
+         [] {
+             glFogi(GL_FOG_COORDINATE_SOURCE_EXT, GL_FOG_COORDINATE_EXT);
+             glEnable(GL_FOG);
+         },
+         [] {
+             glFogi(GL_FOG_COORDINATE_SOURCE_EXT, GL_FRAGMENT_DEPTH_EXT);
+             glDisable(GL_FOG);
+         }},
+        {"colour sum", [] { glEnable(GL_COLOR_SUM_EXT); }, [] { glDisable(GL_COLOR_SUM_EXT); }},
+    };
+    for (bool lighting : {false, true}) {
+        for (const auto& row : rows) {
+            SCOPED_TRACE(row.name);
+            lighting ? glEnable(GL_LIGHTING) : glDisable(GL_LIGHTING);
+            row.set();
+            DrawEverything();
+            row.reset();
+            glDisable(GL_LIGHTING);
+            glClear(GL_COLOR_BUFFER_BIT);
+            glColor3f(1, 0, 0);
+            glRectf(-0.5f, -0.5f, 0.5f, 0.5f);
+            const Picture picture = DrawnPicture();
+            EXPECT_EQ(picture.Count(0xFF0000), 32 * 32);
+            EXPECT_EQ(picture.Count(0), 64 * 64 - 32 * 32);
+        }
+    }
+}
+
+// The addresses of the registers written between the first two runs of vertices or indices.
+std::vector<uint32_t> RegistersBetweenPrimitives() {
+    const std::vector<uint32_t> stream = Sim::Stream();
+    const auto first = std::find(stream.begin(), stream.end(), 0xB68A0000u);
+    const auto second = first == stream.end() ? first : std::find(first + 1, stream.end(), 0xB68A0000u);
+    EXPECT_NE(second, stream.end());
+    std::vector<uint32_t> registers;
+    for (auto word = first == stream.end() ? first : first + 2 + (first[1] & 0xFFFFF); word < second; ++word) {
+        if ((*word & 0xFFFF0000) == 0x36800000) {
+            registers.push_back(*word++ & 0xFFFF);
+        }
+    }
+    return registers;
+}
+
+TEST_P(StateChanges, SendOnlyWhatChanged) {
+    TestWindow window;
+    const auto has = [](const std::vector<uint32_t>& registers, uint32_t address) {
+        return std::find(registers.begin(), registers.end(), address) != registers.end();
+    };
+    const struct {
+        const char* name;
+        void (*change)();
+        uint32_t sent, unsent;
+    } rows[] = {
+        {"matrix", [] { glRotatef(1, 0, 0, 1); }, 0x95E0, 0x8B20},
+        {"projection", [] { glMatrixMode(GL_PROJECTION), glScalef(1, 1, 0.5f), glMatrixMode(GL_MODELVIEW); }, 0x95A0,
+         0x8B20},
+        {"material", [] { glMaterialf(GL_FRONT, GL_SHININESS, 7); }, 0x9A50, 0x9A10},
+        {"viewport", [] { glViewport(0, 0, 100, 100); }, 0x9408, 0x8B20},
+        {"scissor", [] { glEnable(GL_SCISSOR_TEST), glScissor(0, 0, 9, 9); }, 0x8B64, 0x9408},
+        {"depth", [] { glEnable(GL_DEPTH_TEST); }, 0x8B00, 0x95A0},
+        {"blend", [] { glEnable(GL_BLEND), glBlendFunc(GL_ONE, GL_ONE); }, 0x8B5C, 0x95A0},
+    };
+    for (const auto& row : rows) {
+        SCOPED_TRACE(row.name);
+        glFlush();
+        Sim::ClearStream();
+        glRectf(0, 0, 1, 1);
+        row.change();
+        glRectf(0, 0, 1, 1);
+        glFlush();
+        const std::vector<uint32_t> registers = RegistersBetweenPrimitives();
+        EXPECT_TRUE(has(registers, row.sent));
+        EXPECT_FALSE(has(registers, row.unsent));
+    }
+}
+
+TEST_P(StateChanges, ContextsTakeTurnsWithTheirOwnStates) {
+    TestWindow first({.client = {0, 0, 64, 64}});
+    glEnable(GL_BLEND);
+    glBlendFunc(GL_ONE, GL_ONE);
+    glClear(GL_COLOR_BUFFER_BIT);
+    TestWindow second({.client = {100, 0, 164, 64}});
+    glScalef(0.5f, 0.5f, 1);
+    glClear(GL_COLOR_BUFFER_BIT);
+    for (int i = 0; i < 3; ++i) {
+        wglMakeCurrent(first.dc, first.context);
+        glColor3f(0.2f, 0, 0);
+        glRectf(-1, -1, 1, 1);
+        wglMakeCurrent(second.dc, second.context);
+        glColor3f(0, 0.2f, 0);
+        glRectf(-1, -1, 1, 1);
+    }
+    wglMakeCurrent(first.dc, first.context);
+    SwapBuffers(first.dc);
+    wglMakeCurrent(second.dc, second.context);
+    SwapBuffers(second.dc);
+    EXPECT_LE(Distance(first.ScreenPixel(1, 1), 0x990000), 3);
+    EXPECT_EQ(second.ScreenPixel(1, 1), 0u);
+    EXPECT_LE(Distance(second.ScreenPixel(32, 32), 0x003300), 1);
+}
+
+}  // namespace
