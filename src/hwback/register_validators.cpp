@@ -6,10 +6,6 @@
 #include "hwback/validators.h"
 #include "swrast/swrast.h"
 
-static bool HasMode(const GLContext* context, uint32_t flag) {
-    return context->validation.rasterModes & flag;
-}
-
 static void Commit(GLContext* context, uint32_t address, uint32_t dirtyBit) {
     HwState& hw = context->hw;
     if (hw.sent[address] != hw.built[address]) {

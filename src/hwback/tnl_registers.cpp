@@ -80,10 +80,7 @@ void EmitMatrixRegs(GLContext* context) {
 }
 
 void EmitNormalMatrixRegs(GLContext* context) {
-    MatrixStackEntry* top = context->matrices.modelView.top;
-    if (top->inverseStale) {
-        ValidateModelViewInverse(context, top);
-    }
+    const MatrixStackEntry* top = ModelViewWithInverse(context);
     const float scale = context->state.enable.bits & EnableRescaleNormal ? top->normalScale : 1;
     for (int column = 0; column < 3; ++column) {
         const float* m = top->inverse.m + column * 4;
@@ -208,10 +205,6 @@ void EmitLightModelRegs(GLContext* context) {
 }
 
 // ---- Control words -------------------------------------------------------------------------------------------------
-
-static void SetBits(uint32_t& word, uint32_t bits, bool on) {
-    word = on ? word | bits : word & ~bits;
-}
 
 // Takes up the enabled lights; a directional light with a cutoff is off.
 static void ValidateLights(GLContext* context) {

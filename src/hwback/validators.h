@@ -4,10 +4,6 @@
 
 #include "context/context.h"
 
-inline void SetBits(uint32_t& word, uint32_t bits, bool on) {
-    word = on ? word | bits : word & ~bits;
-}
-
 void PickDrawBufferProcsHw(GLContext* context);
 void ValidateHwDepthState(GLContext* context);
 void ValidateHwBlendState(GLContext* context);

@@ -22,10 +22,7 @@ static void ComputeWindowPosition(const GLContext* context, Vertex* vertex) {
 }
 
 static void ComputeEyeNormal(GLContext* context, const Vertex* vertex, float normal[4]) {
-    MatrixStackEntry* top = context->matrices.modelView.top;
-    if (top->inverseStale) {
-        ValidateModelViewInverse(context, top);
-    }
+    const MatrixStackEntry* top = ModelViewWithInverse(context);
     top->inverse.transform3(normal, vertex->normal, &top->inverse);
     if (context->state.enable.bits & EnableNormalize) {
         NormalizeVector3(normal, normal);
