@@ -120,9 +120,11 @@ struct ObjectPath {
         }
     }
 
-    void ClippedLine(uint32_t outside, ClipVertex a, ClipVertex b) const {
+    void ClippedLine(uint32_t outside, ClipVertex a, ClipVertex b, float depthOffset) const {
         Vertex from, to;
         if ((!outside || ClipLine(outside, &a, &b)) && Project(transform, a, &from) && Project(transform, b, &to)) {
+            from.z += depthOffset;
+            to.z += depthOffset;
             DrawLine(drawing, from, to);
         }
     }
@@ -135,7 +137,7 @@ struct ObjectPath {
         if (!drawing.state.smooth) {
             TakeColors(first, b.attributes);
         }
-        ClippedLine(a.outside | b.outside, first, b);
+        ClippedLine(a.outside | b.outside, first, b, drawing.state.offset ? drawing.state.offsetUnits : 0);
     }
 
     void Triangle(const TransformedVertex& a, const TransformedVertex& b, const TransformedVertex& c) const {
@@ -178,13 +180,25 @@ struct ObjectPath {
         }
     }
 
+    float OffsetOf(const ClipVertex* corners) const {
+        Vertex points[3];
+        bool inFront = true;
+        for (int i = 0; i < 3; ++i) {
+            inFront &= Project(transform, corners[i], &points[i]);
+        }
+        const DrawState& state = drawing.state;
+        return !state.offset ? 0 : inFront ? DepthOffset(state, points[0], points[1], points[2]) : state.offsetUnits;
+    }
+
     // The outline or the corners of a triangle.
     void DrawCorners(const ClipVertex* corners, const TransformedVertex* const* sources, uint32_t outside) const {
+        const float offset = OffsetOf(corners);
         for (int i = 0; i < 3; ++i) {
             Vertex point;
             if (drawing.state.polygonMode == PolygonMode::Line) {
-                ClippedLine(outside, corners[i], corners[(i + 1) % 3]);
+                ClippedLine(outside, corners[i], corners[(i + 1) % 3], offset);
             } else if (!sources[i]->outside && Project(transform, corners[i], &point)) {
+                point.z += offset;
                 DrawWindowPoint(drawing, point, std::fabs(corners[i].eyeDistance));
             }
         }

@@ -362,6 +362,8 @@ HRESULT BlitSurface(Surface& target, const RECT* to, Surface* source, const RECT
     return DD_OK;
 }
 
+constexpr DWORD RetraceMilliseconds = 16;
+
 HRESULT FlipSurface(Surface& surface, DWORD flags) {
     if (const HRESULT state = StateOf(surface); state != DD_OK) {
         return state;
@@ -379,9 +381,12 @@ HRESULT FlipSurface(Surface& surface, DWORD flags) {
     if (!CardDone(flags & DDFLIP_WAIT)) {
         return DDERR_WASSTILLDRAWING;
     }
+    if (!(flags & DDFLIP_NOVSYNC)) {  // at the next retrace
+        Os::AdvanceClock(RetraceMilliseconds);
+    }
     VideoMemory::Exchange(surface.video, back->video);
     constexpr DDSCAPS2 left = {0, DDSCAPS2_STEREOSURFACELEFT, 0, 0};
-    if (Surface* const leftFront = FindAttached(surface, left)) {
+    if (Surface* const leftFront = FindAttached(surface, left); leftFront && flags & DDFLIP_STEREO) {
         VideoMemory::Exchange(leftFront->video, FindAttached(*back, left)->video);
     }
     return DD_OK;

@@ -104,31 +104,28 @@ static uint8_t EngineSlot(const GLContext* context) {
     return offset < shared->bufferSize && slot < RingSize() ? uint8_t(slot) : None;
 }
 
-// Waits until the engine has moved on by a slot or two, or is idle, and takes back what it has passed.
+// Waits until the engine has moved on by some slots, or is idle, and takes back what it has passed.
 static void WaitAgpSlotFree(GLContext* context) {
     SharedQueueBlock* shared = context->device.shared;
-    uint32_t budget = Config.disableWaitAGP;
+    const DWORD start = GetTickCount();
+    uint32_t moves = Config.disableWaitAGP;
     uint8_t former = EngineSlot(context);
-    uint8_t reached = None;
     while (!IsEngineIdle(context)) {
         const uint8_t slot = EngineSlot(context);
-        if (slot == None || former == None || budget == 0) {
-            WaitEngineIdle(context);
+        if (slot == None || former == None || moves == 0 || GetTickCount() - start > EnginePollTime) {
+            VynExtEscWaitEngineIdle(context);
             break;
         }
-        if (slot != former) {
-            former = reached = slot;
-            if (--budget == 0) {
-                break;
+        if (slot != former && --moves == 0) {
+            if (shared->sequenceOfSlot[slot] != None) {
+                ReclaimUpTo(shared, shared->sequenceOfSlot[slot]);
             }
+            return;
         }
+        former = slot;
         Sleep(0);
     }
-    if (reached == None || IsEngineIdle(context)) {
-        ReclaimEverything(shared);
-    } else if (shared->sequenceOfSlot[reached] != None) {
-        ReclaimUpTo(shared, shared->sequenceOfSlot[reached]);
-    }
+    ReclaimEverything(shared);
 }
 
 // ---- Hand-out ------------------------------------------------------------------------------------------------------
@@ -162,15 +159,13 @@ static bool AdvanceToFreeSlot(SharedQueueBlock* shared, uint8_t own) {
 void AcquireAgpBufferSlot(GLContext* context) {
     SharedQueueBlock* shared = context->device.shared;
     AgpCommandBuffer& agp = context->device.agp;
-    if (agp.systemMemory && SharesEngine(context)) {
-        // The other processes' slots lie in their own memory: there is no ring to keep.
+    if (agp.systemMemory) {  // the display driver copies it at each submission: there is no ring to keep
         return SetWriteRange(context, agp.base, 0x10000);
     }
     RingLock lock(context);
     shared->ringUsed = 1;
     agp.slot = uint8_t(Index(shared->currentSlot));
-    uint32_t* start = agp.systemMemory ? agp.base : agp.base + (size_t(agp.slot) << Config.vtxBufBlkShift) / 4;
-    SetWriteRange(context, start, agp.systemMemory ? 0x10000 : 0x4000);
+    SetWriteRange(context, agp.base + (size_t(agp.slot) << Config.vtxBufBlkShift) / 4, 0x4000);
 
     if (const uint8_t engineSlot = EngineSlot(context); engineSlot == None) {
         WaitAgpSlotFree(context);

@@ -5,6 +5,7 @@
 
 #include "context/context.h"
 #include "device/blit2d.h"
+#include "device/clears.h"
 #include "device/surfaces.h"
 #include "icd/entries.h"
 
@@ -180,6 +181,9 @@ static bool PlaceInWindow(GLContext* context, RegionCopy* copy, int x, int y) {
 
 GLuint APIENTRY glBufferRegionEnabled() {
     Config.coarseZ = 0;  // copies of the depth buffer would leave it behind
+    if (GLContext* context = CurrentContext()) {
+        GiveUpCoarseZ(context);
+    }
     return 1;
 }
 

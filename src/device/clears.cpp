@@ -139,12 +139,31 @@ static void WriteClearTargets(GLContext* context, const HwClear& clear, int* xOf
     }
 }
 
-constexpr uint32_t UpdateCoarseZ = 0x08000000;
+constexpr uint32_t UpdateCoarseZ = 1u << 27, TestCoarseZ = 1u << 28;
 
-// With the coarse depth buffer updated by what is drawn, or not.
-static void WriteCoarseZ(GLContext* context, uint32_t update) {
+// From now on the engine rejects blocks by the coarse depth buffer, or no longer.
+static void SetCoarseZ(GLContext* context, bool valid) {
+    if (context->device.coarseZValid == valid) {
+        return;
+    }
+    context->device.coarseZValid = valid;
+    const uint32_t bits = !valid ? 0 : Config.coarseZMode & 1 ? UpdateCoarseZ | TestCoarseZ : UpdateCoarseZ;
+    for (RegisterImage* image : {&context->hw.built, &context->hw.sent}) {
+        uint32_t& control = (*image)[REG_BUFCTL];
+        control = (control & ~(UpdateCoarseZ | TestCoarseZ)) | bits;
+    }
+    context->hw.dirty |= REG_DIRTY_BUFCTL;
+}
+
+void GiveUpCoarseZ(GLContext* context) {
+    SetCoarseZ(context, false);
+    context->device.coarseZOn = false;
+}
+
+// So that what is drawn updates the coarse depth buffer.
+static void WriteCoarseZ(GLContext* context) {
     const RegisterImage& image = context->hw.built;
-    WriteRegister(context, REG_BUFCTL, image[REG_BUFCTL] | update);
+    WriteRegister(context, REG_BUFCTL, image[REG_BUFCTL] | UpdateCoarseZ);
     for (uint32_t i = 0; i < 4; ++i) {
         WriteRegister(context, REG_COARSE_Z + i * 4, image[REG_COARSE_Z + i * 4]);
     }
@@ -153,7 +172,7 @@ static void WriteCoarseZ(GLContext* context, uint32_t update) {
 static void WriteClearDepthState(GLContext* context) {
     const RegisterImage& image = context->hw.built;
     if (context->device.coarseZValid) {
-        WriteCoarseZ(context, UpdateCoarseZ);
+        WriteCoarseZ(context);
     }
     WriteRegister(context, REG_DEPTH, image[REG_DEPTH]);
     WriteRegister(context, REG_DEPTH_ADDR, image[REG_DEPTH_ADDR]);
@@ -398,8 +417,8 @@ static void HwClearCoarseZ(GLContext* context, uint32_t coarse, uint32_t stored)
     uint32_t& extent = image[REG_COARSE_Z + 12];
     extent = (extent & 0xFFFF) | coarse;
     image[REG_DEPTH_CLEAR] = stored;
-    context->device.coarseZValid = true;
-    WriteCoarseZ(context, ChipFamily == 1024 && AppHwFlags & HwNoCoarseZ1024 ? 0u : UpdateCoarseZ);
+    SetCoarseZ(context, true);
+    WriteCoarseZ(context);
     if (ChipFamily == 1024) {
         WriteRegister(context, REG_COARSE_Z_CLEAR, 0x40);
     } else {
@@ -418,7 +437,7 @@ static void ClearWholeDepth(GLContext* context, const BufferRecord* record, cons
                             uint32_t stored) {
     const bool exact = Config.coarseZMode & 1;
     if (ChipFamily == 1024 && exact && depth != 0 && depth != 1) {
-        context->device.coarseZValid = false;
+        SetCoarseZ(context, false);
         return HwFillRect2D(context, record, rect, stored);
     }
     if (ChipFamily == 1024 || !exact) {
@@ -442,7 +461,8 @@ void HwClearDepth(SwDepthBuffer* buffer) {
     }
     const double depth = context->state.depth.clear;
     const uint32_t stored = EncodeDepth(context, depth);
-    const bool whole = !(context->state.enable.bits & EnableScissorTest);
+    const bool whole = window.x0 == 0 && window.y0 == 0 && window.x1 == context->window.drawableWidth &&
+                       window.y1 == context->window.drawableHeight;
     ClearRect rect = Magnify(window, SurfaceMagnification(context));
     if (whole && ChipFamily == 2048) {  // with the columns and rows beyond the window
         rect.x1 = record->width;
@@ -450,7 +470,6 @@ void HwClearDepth(SwDepthBuffer* buffer) {
     }
     const bool tiled = ChipFamily == 2048 && Config.zSwizzle;
     if (!context->device.coarseZOn && !tiled) {
-        context->device.coarseZValid = false;
         HwFillRect2D(context, record, rect, stored);
     } else if (context->device.coarseZOn && whole) {
         ClearWholeDepth(context, record, rect, depth, stored);

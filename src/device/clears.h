@@ -14,6 +14,9 @@ void HwClearFront(SwColorBuffer* buffer);
 void HwClearBack(SwColorBuffer* buffer);
 void HwClearDepth(SwDepthBuffer* buffer);
 
+// The coarse depth buffer no longer follows the depth buffer.
+void GiveUpCoarseZ(GLContext* context);
+
 // Makes both images of a flip chain black, before there is any state.
 void ClearFlipImages(GLContext* context);
 

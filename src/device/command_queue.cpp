@@ -75,7 +75,7 @@ static bool AllocSoftwareQueue(GLContext* context, uint32_t bytes) {
     return true;
 }
 
-// Zeroed only by the process that makes it. Without a view the context gets a block of its own, and packet mode.
+// The system hands it out zeroed. Without a view the context gets a block of its own, and packet mode.
 static bool OpenSharedQueueBlock(GLContext* context) {
     DeviceState& device = context->device;
     if (device.shared) {
@@ -87,18 +87,12 @@ static bool OpenSharedQueueBlock(GLContext* context) {
     }
     device.sharedMapping = CreateFileMappingA(INVALID_HANDLE_VALUE, nullptr, PAGE_READWRITE, 0,
                                               sizeof(SharedQueueBlock), "Vyn Mapping File Object");
-    const bool existed = GetLastError() == ERROR_ALREADY_EXISTS;
     void* view = device.sharedMapping
                      ? MapViewOfFile(device.sharedMapping, FILE_MAP_ALL_ACCESS, 0, 0, sizeof(SharedQueueBlock))
                      : nullptr;
     device.sharedIsPrivate = !view;
-    if (!view) {
-        view = calloc(1, sizeof(SharedQueueBlock));
-    } else if (!existed) {
-        memset(view, 0, sizeof(SharedQueueBlock));
-    }
-    device.shared = static_cast<SharedQueueBlock*>(view);
-    return view != nullptr;
+    device.shared = static_cast<SharedQueueBlock*>(view ? view : calloc(1, sizeof(SharedQueueBlock)));
+    return device.shared;
 }
 
 static void CloseSharedQueueBlock(GLContext* context) {
@@ -268,7 +262,7 @@ void ReleaseCommandQueue(GLContext* context) {
     device.scratchVertices = nullptr;
     const bool registered = device.writeCursor != nullptr;
     if (registered) {
-        if (device.agp.slotHeld) {
+        if (device.agp.slotHeld && !device.agp.systemMemory) {
             RingLock lock(context);
             device.shared->slotBusy[device.agp.slot] = 0;
         }

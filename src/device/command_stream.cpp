@@ -331,11 +331,13 @@ void FlushCommandBuffer(GLContext* context) {
     }
     ClosePrimitive(context);
     DrawableLock lock(drawable);  // its surfaces stay until the engine has the commands
+    const bool hadCommands = queue.cursor != queue.base;
     if (device.dropQueue) {
         device.dropQueue = false;
+        device.fullStateRequest = true;  // its registers were among what goes
         queue.cursor = queue.base;
     }
-    if (BuffersRevalidated) {
+    if (BuffersRevalidated && (hadCommands || !device.bufferMode)) {
         BuffersRevalidated = false;
         if (device.bufferMode) {
             CountModeChange(device.shared);
@@ -346,9 +348,8 @@ void FlushCommandBuffer(GLContext* context) {
         return;
     }
     PadCommandBuffer16(context);
-    const bool inRing = device.agp.slotHeld && !(device.agp.systemMemory && SharesEngine(context));
-    if (inRing) {
-        RingLock lock(context);
+    if (device.agp.slotHeld && !device.agp.systemMemory) {
+        RingLock ring(context);
         PublishAgpSlot(context);
         VynExtEscDispatchCmd(context);
     } else {

@@ -12,7 +12,6 @@
 
 constexpr uint32_t StatusByte = 0x85CF;
 constexpr uint8_t StatusIdle = 0x80;
-constexpr DWORD IdlePollTime = 2000;  // then the display driver waits
 
 void MapRegisterWindow(GLContext* context) {
     static volatile uint8_t* window;  // one for the process
@@ -38,7 +37,7 @@ void WaitEngineIdle(GLContext* context) {
     if (device.registerWindow && device.bufferMode && !IsQM6OrQN3()) {
         const DWORD start = GetTickCount();
         while (!IsEngineIdle(context)) {
-            if (GetTickCount() - start > IdlePollTime) {
+            if (GetTickCount() - start > EnginePollTime) {
                 return VynExtEscWaitEngineIdle(context);
             }
             Sleep(0);

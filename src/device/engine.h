@@ -8,6 +8,8 @@ void MapRegisterWindow(GLContext* context);
 // Sends the registers that every context starts from.
 void InitEngine3D(GLContext* context);
 
+constexpr DWORD EnginePollTime = 2000;  // milliseconds; then the display driver waits for the engine
+
 bool IsEngineIdle(const GLContext* context);
 // The chip address that the engine reads vertices at.
 uint32_t EngineReadAddress(const GLContext* context);

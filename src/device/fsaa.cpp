@@ -53,7 +53,8 @@ static bool CreateFsaaSurfaces(DrawableBuffers* buffers) {
     if (Config.fsaaMode == 19) {
         large.secondAddress = large.address + large.pitchBytes * back.height;
     }
-    return large.pitchBytes < MaxBlitPitch || VynCreateDDrawSurface(buffers, &scratch);
+    const bool shrinks = Config.fsaaMode != 4 && Config.fsaaMode != 19;
+    return !shrinks || large.pitchBytes < MaxBlitPitch || VynCreateDDrawSurface(buffers, &scratch);
 }
 
 static BufferUpdate UpdateFsaaBuffer(BufferRecord*, DrawableBuffers* buffers) {

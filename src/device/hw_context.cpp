@@ -308,13 +308,14 @@ void SetBufferBaseOffset(GLContext* context, bool toFront) {
         hw.built[REG_COLOR_ADDR] &= ~7u;
         offset >>= hw.built[REG_COLORBUF] >> 17 & 1;
     }
-    const uint32_t moved = offset - uint32_t(hw.vertexXOffset);
+    const bool moved = hw.vertexXOffset != float(offset);
     hw.vertexXOffset = float(offset);
     hw.vertexXBias = 6144.5f - float(offset);
-    hw.built[REG_CLIP_X] = (hw.built[REG_CLIP_X] & ~0x1FFFu) | ((hw.built[REG_CLIP_X] + moved) & 0x1FFF);
-    if (hw.built[REG_CLIP_X] != hw.sent[REG_CLIP_X]) {
-        hw.sent[REG_CLIP_X] = hw.built[REG_CLIP_X];
-        hw.dirty |= REG_DIRTY_CLIP;
+    if (moved) {
+        const WindowTransform& window = context->window;
+        const auto& box = window.clipBox;
+        SetHwClipRect(context, box.x0 - window.originX, box.y0 - window.originY, box.x1 - window.originX,
+                      box.y1 - window.originY);
     }
 }
 

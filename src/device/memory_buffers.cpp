@@ -9,10 +9,9 @@ static void ResetRecord(BufferRecord* record, int bits) {
     record->width = record->height = 0;
     record->address = nullptr;
     SetBufferFormat(record, bits);
-    SetBufferPitch(record, 0);
+    record->pitchBytes = 0;
     record->lock = nullptr;
     record->unlock = nullptr;
-    record->fill = nullptr;
 }
 
 // ---- Blocks --------------------------------------------------------------------------------------------------------
@@ -27,8 +26,8 @@ static void FreeMemoryBuffer(BufferRecord* record, DrawableBuffers*) {
 
 static BufferUpdate UpdateMemoryBuffer(BufferRecord* record, DrawableBuffers* buffers) {
     const int unit = int(Alignment) / record->bytesPerPixel;
-    const int pitchPixels = (buffers->width & ~(unit - 1)) + unit;
-    const size_t size = size_t(pitchPixels) * size_t(record->bytesPerPixel) * size_t(buffers->height) + Alignment - 1;
+    const int pitch = ((buffers->width & ~(unit - 1)) + unit) * record->bytesPerPixel;
+    const size_t size = size_t(pitch) * size_t(buffers->height) + Alignment - 1;
     void* block = record->memory ? WglRealloc(record->memory, size) : WglMalloc(size);
     if (!block) {
         OglErrorMessage(record->memory ? "Mem: Update: Realloc failed" : "Mem: Update: Malloc failed");
@@ -39,7 +38,7 @@ static BufferUpdate UpdateMemoryBuffer(BufferRecord* record, DrawableBuffers* bu
         reinterpret_cast<uint8_t*>((reinterpret_cast<uintptr_t>(block) + Alignment - 1) & ~(Alignment - 1));
     record->width = buffers->width;
     record->height = buffers->height;
-    SetBufferPitch(record, pitchPixels * record->bytesPerPixel);
+    record->pitchBytes = pitch;
     return BufferUpdate::Done;
 }
 
@@ -119,24 +118,13 @@ static BufferUpdate UpdateDibBuffer(BufferRecord* record, DrawableBuffers* buffe
     record->address = static_cast<uint8_t*>(pixels);
     record->width = buffers->width;
     record->height = buffers->height;
-    SetBufferPitch(record, stride);
+    record->pitchBytes = stride;
     return BufferUpdate::Done;
-}
-
-// Fills with zeros, whatever the value.
-static void FillDibBuffer(BufferRecord* record, DrawableBuffers* buffers, uint32_t, int x, int y, int width,
-                          int height) {
-    DrawableLock lock(buffers);
-    const RECT area = {x, y, x + width, y + height};
-    HBRUSH black = CreateSolidBrush(0);
-    FillRect(record->side.dc, &area, black);
-    DeleteObject(black);
 }
 
 void InstallDibBufferProcs(BufferRecord* record, DrawableBuffers*, int bits) {
     ResetRecord(record, bits);
     record->update = UpdateDibBuffer;
-    record->fill = FillDibBuffer;
     record->release = FreeDibBuffer;
 }
 
@@ -159,6 +147,6 @@ void InitUnmanagedDIB(DrawableBuffers* buffers, int bits) {
     front->width = buffers->width = buffers->owner->width = image.bmWidth;
     front->height = buffers->height = buffers->owner->height = image.bmHeight;
     front->address = static_cast<uint8_t*>(image.bmBits);
-    SetBufferPitch(front, (image.bmWidthBytes + 3) & ~3);
+    front->pitchBytes = (image.bmWidthBytes + 3) & ~3;
     buffers->yInverted = section.dsBmih.biHeight < 0;
 }

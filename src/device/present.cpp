@@ -37,14 +37,19 @@ static void BuildClipRects(DrawableRecord* drawable, RGNDATA* region) {
     SetClipRects(&drawable->buffers, std::max(region->rdh.nCount, DWORD(1)), region->rdh.nCount ? rects : &empty);
 }
 
-// The visible rectangles of a window within a part of the screen; null after a failure, which is reported.
+// The visible rectangles of a window within a part of the screen: all of it when there is no list. Null after a
+// failure, which is reported.
 static RGNDATA* ReadClipList(IDirectDrawClipper* clipper, RECT part) {
     for (;;) {  // the list may grow between the two calls
         DWORD size = 0;
         if (!CheckDDraw(clipper->GetClipList(&part, nullptr, &size), "DDraw: UpdateClipList: GetClipList (1)")) {
             return nullptr;
         }
-        auto* region = static_cast<RGNDATA*>(WglCalloc(1, std::max<size_t>(size, sizeof(RGNDATA))));
+        auto* region = static_cast<RGNDATA*>(WglCalloc(1, std::max(size_t(size), sizeof(RGNDATA) + sizeof part)));
+        if (region && !size) {
+            region->rdh.nCount = 1;
+            memcpy(region->Buffer, &part, sizeof part);
+        }
         const HRESULT result = !region || !size ? DD_OK : clipper->GetClipList(&part, region, &size);
         if (result != DDERR_REGIONTOOSMALL) {
             CheckDDraw(result, "DDraw: UpdateClipList: GetClipList (2)");
@@ -115,16 +120,18 @@ static RECT HintedPart(const DrawableRecord* drawable) {
             std::min<LONG>(bound.bottom, drawable->height)};
 }
 
-static HRESULT BlitToScreen(DrawableRecord* drawable, RECT part, const char* text) {
+static HRESULT BlitToScreen(DrawableRecord* drawable, RECT part) {
     if (part.left >= part.right || part.top >= part.bottom) {
         return DD_OK;
     }
     RECT onScreen = OnScreen(drawable, part);
     DrawableBuffers& buffers = drawable->buffers;
-    const HRESULT result = buffers.front.surface->Blt(&onScreen, buffers.back.surface, &part, DDBLT_WAIT, nullptr);
-    if (result != DDERR_SURFACELOST) {
-        CheckDDraw(result, text);
-    }
+    return buffers.front.surface->Blt(&onScreen, buffers.back.surface, &part, DDBLT_WAIT, nullptr);
+}
+
+static HRESULT BlitWindow(DrawableRecord* drawable) {
+    const HRESULT result = BlitToScreen(drawable, {0, 0, drawable->width, drawable->height});
+    CheckDDraw(result, "Stereo__wglDDrawDDrawSwapBuffers: DDraw Blt");
     return result;
 }
 
@@ -171,14 +178,12 @@ static HRESULT Flip(DrawableBuffers* buffers, GLContext* context) {
 static HRESULT Present(DrawableRecord* drawable, GLContext* context) {
     DrawableBuffers* buffers = &drawable->buffers;
     if (drawable->swapRegion->rdh.nCount) {
-        return BlitToScreen(drawable, HintedPart(drawable), "DDraw: SwapBuffers: Blt");
+        return BlitToScreen(drawable, HintedPart(drawable));
     }
     if (!drawable->width || !drawable->height) {
         return DD_OK;
     }
-    const HRESULT result = ExclusiveFlipMode ? Flip(buffers, context)
-                                             : BlitToScreen(drawable, {0, 0, drawable->width, drawable->height},
-                                                            "Stereo__wglDDrawDDrawSwapBuffers: DDraw Blt");
+    const HRESULT result = ExclusiveFlipMode ? Flip(buffers, context) : BlitWindow(drawable);
     if (result == DD_OK && context) {
         RefreshStereoSettings(drawable, context);
     }
@@ -213,7 +218,7 @@ bool DDrawSwapBuffers(DrawableRecord* drawable) {
         RestoreDrawableSurfaces(buffers);
         return true;
     }
-    return result == DD_OK;
+    return CheckDDraw(result, "DDraw: SwapBuffers: Blt");
 }
 
 bool CopyBackToFront(DrawableRecord* drawable) {

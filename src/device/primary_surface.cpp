@@ -117,7 +117,7 @@ static void FollowPrimary(BufferRecord* record) {
     record->width = Primary.width;
     record->height = Primary.height;
     SetBufferFormat(record, Primary.bits);
-    SetBufferPitch(record, Primary.pitchBytes);
+    record->pitchBytes = Primary.pitchBytes;
 }
 
 static void SetFrontAddress(DrawableBuffers* buffers) {
@@ -146,7 +146,7 @@ static void ShowNowhere(DrawableBuffers* buffers) {
     buffers->front.width = buffers->width;
     buffers->front.height = buffers->height;
     SetBufferFormat(&buffers->front, std::max(buffers->visual.colorBits, 8));
-    SetBufferPitch(&buffers->front, buffers->width * buffers->front.bytesPerPixel);
+    buffers->front.pitchBytes = buffers->width * buffers->front.bytesPerPixel;
 }
 
 bool RestorePrimarySurface(DrawableBuffers* buffers) {
@@ -218,7 +218,7 @@ static bool LockPrimaryBuffer(BufferRecord* record, DrawableBuffers* buffers) {
         return false;
     }
     if (lock == SurfaceLock::Locked) {
-        SetBufferPitch(record, description.lPitch);
+        record->pitchBytes = description.lPitch;
         const RECT& client = buffers->owner->client;
         record->address = static_cast<uint8_t*>(description.lpSurface) +
                           record->bytesPerPixel * (client.left - side.lockRect.left) +
@@ -238,21 +238,6 @@ static void UnlockPrimaryBuffer(BufferRecord* record, DrawableBuffers* buffers) 
             SetFrontAddress(buffers);
         }
     }
-}
-
-static void FillPrimaryBuffer(BufferRecord* record, DrawableBuffers* buffers, uint32_t value, int x, int y, int width,
-                              int height) {
-    DrawableLock lock(buffers);
-    if (!record->surface) {
-        return;
-    }
-    CheckDDraw(record->surface->SetClipper(record->side.clipper), "DDraw: Fill: SetClipper");
-    const LONG left = x + buffers->owner->x, top = y + buffers->owner->y;
-    RECT area = {left, top, left + width, top + height};
-    DDBLTFX effects = {.dwSize = sizeof effects};
-    effects.dwFillColor = value;
-    CheckDDraw(record->surface->Blt(&area, nullptr, nullptr, DDBLT_COLORFILL | DDBLT_WAIT, &effects),
-               "DDraw: Fill: Blt(2)");
 }
 
 static void FreePrimaryBuffer(BufferRecord* record, DrawableBuffers* buffers) {
@@ -279,7 +264,6 @@ void InstallPrimaryBufferProcs(DrawableBuffers* buffers) {
     front->update = UpdatePrimaryBuffer;
     front->lock = LockPrimaryBuffer;
     front->unlock = UnlockPrimaryBuffer;
-    front->fill = FillPrimaryBuffer;
     front->release = FreePrimaryBuffer;
     const bool lost = Primary.surface && Primary.surface->IsLost() == DDERR_SURFACELOST;
     if (lost) {

@@ -90,6 +90,71 @@ enum Register : uint32_t {
 
 constexpr uint32_t TexUnitBlock = 0x60;
 
+// ---- Bits ----------------------------------------------------------------------------------------------------------
+
+enum Enable0Bit : uint32_t {
+    ENABLE0_DITHER = 0x1,
+    ENABLE0_BLEND = 0x2,
+    ENABLE0_FOG = 0x8,
+    ENABLE0_SECONDARY_COLOR = 0x10,  // family 2048 adds it
+    ENABLE0_FOG_PERSPECTIVE = 0x20,
+    ENABLE0_TEXTURE = 0x400,
+    ENABLE0_CULL = 0x800,
+    ENABLE0_TEXTURE_UNITS = 0x7000,  // how many
+    ENABLE0_COLOR_PERSPECTIVE = 0x8000,
+    ENABLE0_ALPHA_TEST = 0x20000,
+    ENABLE0_DEPTH_TEST = 0x80000,
+    ENABLE0_DEPTH_WRITE = 0x100000,  // of the whole word, stencil included
+    ENABLE0_STENCIL = 0x400000,
+    ENABLE0_CLIP_PLANES = 0x800000,
+};
+enum Enable1Bit : uint32_t {
+    ENABLE1_LINE_STIPPLE = 0x80,
+    ENABLE1_DEPTH_MASK = 0x800,   // REG_DEPTH_MASK counts
+    ENABLE1_COLOR_MASK = 0x4000,  // REG_COLOR_MASK counts
+    ENABLE1_COMBINERS = 0x20000,
+    ENABLE1_SECONDARY_COLOR = 0x40000,
+    ENABLE1_ROUND_POINTS = 0x80000,
+    ENABLE1_POLYGON_OFFSET = 0x100000,
+    ENABLE1_VERTEX_FOG = 0x2000000,
+};
+enum PrimSetupBit : uint32_t {
+    SETUP_STRIP = 0x1,
+    SETUP_FAN = 0x2,
+    SETUP_LINES = 0x4,
+    SETUP_TRIANGLES = 0x8,
+    SETUP_OBJECT_SPACE = 0x2000,  // the chip transforms
+    SETUP_COMMON = 0x01B00000,
+    SETUP_SHADING = 0x70000000,  // 4 smooth, else the vertex whose colour a flat primitive takes
+    SETUP_SMOOTH = 0x40000000,
+    SETUP_CULL_CCW = 0x80000000,  // the culled triangles run counter-clockwise on the screen
+};
+enum BufCtlBit : uint32_t {
+    BUFCTL_POLYGON_MODE = 0x60000,  // 1 points, 2 lines, 3 filled
+    BUFCTL_UPDATE_COARSE_Z = 0x08000000,
+};
+enum TnlControlBit : uint32_t {
+    TNL_CTL0_TWO_SIDE = 0x1,
+    TNL_CTL0_SINGLE_COLOR = 0x2,  // highlights are part of the primary colour
+    TNL_CTL0_LIGHTING = 0x84,
+    TNL_CTL0_SECONDARY_COLOR = 0x80,
+    TNL_CTL0_PICK_SIDE = 0x8,  // by the direction that a triangle runs in
+    TNL_CTL0_FRONT_IS_CCW = 0x10,
+    TNL_CTL1_KEEP_ALL_FACES = 0x8,
+    TNL_CTL2048_POINT_ATTENUATION = 0x8,
+    TNL_CTL2048_CLIP_PLANES = 0x80,
+};
+enum LightControlBit : uint32_t {
+    LIGHT_CTL0_LIGHTS = 0x3FF,  // one for each
+    LIGHT_CTL0_LIGHTING = 0x400,
+    LIGHT_CTL0_LOCAL_VIEWER = 0x1000,
+    LIGHT_CTL0_NORMALIZE = 0x2000,
+    LIGHT_CTL0_VERTEX_COLOR = 0x4000,
+    LIGHT_CTL0_TWO_VERTEX_COLORS = 0x8000,
+    LIGHT_CTL0_FOG = 0x20000,
+    LIGHT_CTL0_FOG_MODE = 0xC0000,  // 1 exponential, 2 squared, 3 linear
+};
+
 // Headers of the command stream.
 constexpr uint32_t RegWriteHeader = 0x36800000;  // | register; one value follows
 constexpr uint32_t VertexPacketHeader = 0xB68A0000;

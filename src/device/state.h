@@ -31,15 +31,15 @@ struct SideBlock {
     HGDIOBJ formerBitmap;
 };
 
-// One buffer of a drawable: its size, where it lies, and the procedures for that kind of storage. An absent procedure
-// has nothing to do.
+// One buffer of a drawable: its size, where it lies, and the procedures for that kind of storage. An absent one has
+// nothing to do.
 struct BufferRecord {
     int32_t width, height;
     int32_t bits;
     uint8_t* address;        // of pixel (0, 0) while locked; of the client origin for a window's front buffer
     uint8_t* secondAddress;  // the right eye's image, or the second image of a supersampled buffer
     int32_t bytesPerPixel;
-    int32_t pitchPixels, pitchBytes;
+    int32_t pitchBytes;
     IDirectDrawSurface7* surface;  // null when the buffer lies in system memory
     IDirectDrawSurface7* secondSurface;
     void* memory;  // the unaligned block of a memory buffer
@@ -47,7 +47,6 @@ struct BufferRecord {
     BufferUpdate (*update)(BufferRecord*, DrawableBuffers*);  // makes the storage anew for the drawable's size
     bool (*lock)(BufferRecord*, DrawableBuffers*);            // false: the surface is lost
     void (*unlock)(BufferRecord*, DrawableBuffers*);
-    void (*fill)(BufferRecord*, DrawableBuffers*, uint32_t value, int x, int y, int width, int height);
     void (*release)(BufferRecord*, DrawableBuffers*);
     void (*installer)(BufferRecord*, DrawableBuffers*, int bits);  // of the storage that it should have
     // The GL side hangs its own data here.

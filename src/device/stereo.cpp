@@ -104,7 +104,7 @@ void AttachFlipSurfaces(DrawableBuffers* buffers) {
     DDSURFACEDESC2 description;
     if (AttachSurface(front->surface, {.dwCaps = DDSCAPS_BACKBUFFER}, true, BackTexts, &back->surface, &description)) {
         back->address = static_cast<uint8_t*>(description.lpSurface);
-        SetBufferPitch(back, description.lPitch);
+        back->pitchBytes = description.lPitch;
         if (stereo) {
             AttachLeftEye(back, true);
         }

@@ -6,19 +6,9 @@
 
 // ---- Common --------------------------------------------------------------------------------------------------------
 
-static void SetPixelSize(BufferRecord* record, int bytesPerPixel) {
-    record->bytesPerPixel = std::max(bytesPerPixel, 1);
-    record->pitchPixels = record->pitchBytes / record->bytesPerPixel;
-}
-
 void SetBufferFormat(BufferRecord* record, int bits) {
     record->bits = bits;
-    SetPixelSize(record, (bits - 1) / 8 + 1);
-}
-
-void SetBufferPitch(BufferRecord* record, int pitchBytes) {
-    record->pitchBytes = pitchBytes;
-    record->pitchPixels = pitchBytes / record->bytesPerPixel;
+    record->bytesPerPixel = std::max((bits - 1) / 8 + 1, 1);
 }
 
 SurfaceLock LockSurface(IDirectDrawSurface7* surface, RECT* part, DDSURFACEDESC2* description) {
@@ -43,7 +33,7 @@ SurfaceLock LockSurface(IDirectDrawSurface7* surface, RECT* part, DDSURFACEDESC2
 
 void UseLockScratch(BufferRecord* record, DrawableBuffers* buffers) {
     if (record->pitchBytes == 0) {
-        SetBufferPitch(record, (buffers->width + 16) * record->bytesPerPixel);
+        record->pitchBytes = (buffers->width + 16) * record->bytesPerPixel;
     }
     const int height = std::max({record->height, buffers->height, 1});
     record->side.lockScratch = WglCalloc(size_t(height), size_t(record->pitchBytes));
@@ -57,21 +47,22 @@ bool LockSurfaceBuffer(BufferRecord* record, DrawableBuffers* buffers) {
         record->surface ? LockSurface(record->surface, nullptr, &description) : SurfaceLock::Failed;
     if (lock == SurfaceLock::Locked) {
         record->address = static_cast<uint8_t*>(description.lpSurface);
-        SetBufferPitch(record, description.lPitch);
+        record->pitchBytes = description.lPitch;
     } else if (lock == SurfaceLock::Failed) {
         UseLockScratch(record, buffers);
     }
     return lock != SurfaceLock::Lost;
 }
 
-void UnlockSurfaceBuffer(BufferRecord* record, DrawableBuffers*) {
+void UnlockSurfaceBuffer(BufferRecord* record, DrawableBuffers* buffers) {
     SideBlock& side = record->side;
     if (side.lockScratch) {
         WglFree(side.lockScratch);
         side.lockScratch = nullptr;
         record->address = nullptr;
     } else if (record->surface) {
-        CheckDDraw(record->surface->Unlock(side.partLocked ? &side.lockRect : nullptr), "DDraw: Unlock fail");
+        CheckDDraw(record->surface->Unlock(side.partLocked ? &side.lockRect : nullptr),
+                   record == &buffers->stencil ? "DDraw: Unlock (stencil)" : "DDraw: Unlock fail");
     }
 }
 
@@ -81,19 +72,6 @@ void FreeSurfaceBuffer(BufferRecord* record, DrawableBuffers*) {
         record->surface = nullptr;
     }
     record->address = record->secondAddress = nullptr;
-}
-
-// After a fill that met a lost surface, the buffer's contents are gone anyway.
-static void FillSurfaceBuffer(BufferRecord* record, DrawableBuffers* buffers, uint32_t value, int x, int y, int width,
-                              int height) {
-    DrawableLock lock(buffers);
-    RECT area = {x, y, x + width, y + height};
-    DDBLTFX effects = {.dwSize = sizeof effects};
-    effects.dwFillColor = value;
-    if (record->surface) {
-        CheckDDraw(record->surface->Blt(&area, nullptr, nullptr, DDBLT_COLORFILL | DDBLT_WAIT, &effects),
-                   "DDraw: Fill: Blt(2)");
-    }
 }
 
 IDirectDrawSurface7* CreateSurface(DrawableBuffers* buffers, DDSURFACEDESC2* description, const char* text,
@@ -115,7 +93,7 @@ static bool DescribeSurface(BufferRecord* record, IDirectDrawSurface7* surface, 
         return false;
     }
     SetBufferFormat(record, bits);
-    SetBufferPitch(record, description.lPitch);
+    record->pitchBytes = description.lPitch;
     record->address = static_cast<uint8_t*>(description.lpSurface);
     if (fillByte >= 0) {
         memset(description.lpSurface, fillByte, size_t(description.lPitch) * description.dwHeight);
@@ -175,15 +153,14 @@ void InstallColorBufferProcs(BufferRecord* record, DrawableBuffers* buffers, int
     record->update = UpdateColorSurfaceBuffer;
     record->lock = LockSurfaceBuffer;
     record->unlock = UnlockSurfaceBuffer;
-    record->fill = FillSurfaceBuffer;
     record->release = FreeSurfaceBuffer;
     record->installer = InstallColorBufferProcs;
 }
 
 // ---- Depth ---------------------------------------------------------------------------------------------------------
 
-static int DepthBits(const DrawableBuffers* buffers) {
-    return buffers->visual.depthBits > 16 ? 32 : buffers->visual.depthBits;
+static int StoredDepthBits(int bits) {
+    return bits > 16 ? 32 : bits;
 }
 
 SIZE DepthSurfaceSize(const DrawableBuffers* buffers) {
@@ -200,12 +177,11 @@ SIZE DepthSurfaceSize(const DrawableBuffers* buffers) {
         width *= mode == 1 || mode == 17 ? 2 : 1;
         height *= mode == 0 || mode == 1 || mode == 17 ? 2 : 1;
     }
-    const bool needsRoom = (ChipModel == 2049 || ChipModel == 2050) && !ExclusiveFlipMode;
-    return {width + (needsRoom ? 8 : 0), height};
+    return {width + (IsQM6OrQN3() && !ExclusiveFlipMode ? 8 : 0), height};
 }
 
 bool VynCreateDDrawDepthSurface(DrawableBuffers* buffers, BufferRecord* record) {
-    const int bits = DepthBits(buffers);
+    const int bits = StoredDepthBits(buffers->visual.depthBits);
     DDPIXELFORMAT format = {.dwSize = sizeof format};
     const HRESULT result =
         buffers->front.surface ? buffers->front.surface->GetPixelFormat(&format) : DDERR_INVALIDOBJECT;
@@ -259,12 +235,10 @@ static void UnlockDepthSurfaceBuffer(BufferRecord* record, DrawableBuffers* buff
 }
 
 void InstallDepthBufferProcs(BufferRecord* record, DrawableBuffers*, int bits) {
-    ResetGeometry(record, bits);
-    SetPixelSize(record, (bits + 15) / 16 * 2);
+    ResetGeometry(record, StoredDepthBits(bits));
     record->update = UpdateDepthSurfaceBuffer;
     record->lock = LockDepthSurfaceBuffer;
     record->unlock = UnlockDepthSurfaceBuffer;
-    record->fill = nullptr;
     record->release = FreeSurfaceBuffer;
     record->installer = InstallDepthBufferProcs;
 }
@@ -289,7 +263,7 @@ static bool LockPackedStencilBuffer(BufferRecord* record, DrawableBuffers* buffe
         return LockSurfaceBuffer(record, buffers);
     }
     record->address = depth.address;
-    SetBufferPitch(record, depth.pitchBytes);
+    record->pitchBytes = depth.pitchBytes;
     return true;
 }
 
@@ -307,7 +281,6 @@ void InstallPackedStencilProcs(DrawableBuffers* buffers) {
     record->update = UpdatePackedStencilBuffer;
     record->lock = LockPackedStencilBuffer;
     record->unlock = UnlockPackedStencilBuffer;
-    record->fill = nullptr;
     record->release = nullptr;
 }
 
@@ -390,11 +363,10 @@ static BufferUpdate UpdateCoarseZBuffer(BufferRecord* record, DrawableBuffers* b
 }
 
 void InstallCoarseZBufferProcs(BufferRecord* record, DrawableBuffers*, int bits) {
-    ResetGeometry(record, bits > 16 ? 32 : bits);
+    ResetGeometry(record, StoredDepthBits(bits));
     record->update = UpdateCoarseZBuffer;
     record->lock = nullptr;
     record->unlock = nullptr;
-    record->fill = nullptr;
     record->release = FreeSurfaceBuffer;
     record->installer = InstallCoarseZBufferProcs;
 }

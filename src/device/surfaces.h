@@ -41,7 +41,6 @@ BufferUpdate UpdatePrimaryBuffer(BufferRecord* record, DrawableBuffers* buffers)
 constexpr uint32_t VideoMemoryBuffers = 0x24;  // capabilities: colour and depth surfaces lie in video memory
 
 void SetBufferFormat(BufferRecord* record, int bits);
-void SetBufferPitch(BufferRecord* record, int pitchBytes);
 
 enum class SurfaceLock { Locked, Lost, Failed };
 // Locks a surface, or a part of it; waits for a busy one.

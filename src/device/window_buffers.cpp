@@ -182,7 +182,8 @@ static void TellContexts(const DrawableBuffers* buffers) {
         device.fsaaOn = buffers->supersampled.surface != nullptr;
         device.fsaaImageState = FsaaSupersampled;
         device.coarseZOn &= buffers->coarseZ.surface != nullptr;
-        device.stereoOn = buffers->visual.stereoActive;
+        record->context->visual.stereoActive = buffers->visual.stereoActive;
+        device.stereoOn = buffers->visual.stereoActive != 0;
     }
 }
 

@@ -43,14 +43,6 @@ static const ColorFormatRow* FindColorFormat(const Visual& visual, int bits) {
     return nullptr;
 }
 
-static void Commit(GLContext* context, uint32_t address) {
-    HwState& hw = context->hw;
-    if (hw.sent[address] != hw.built[address]) {
-        hw.sent[address] = hw.built[address];
-        hw.dirty |= REG_DIRTY_COLORBUF;
-    }
-}
-
 static uint32_t ReverseNibble(uint32_t value) {
     return (value & 1) << 3 | (value & 2) << 1 | (value & 4) >> 1 | (value & 8) >> 3;
 }
@@ -67,7 +59,7 @@ static void BuildColorFormat(GLContext* context) {
     const uint32_t logicOp = modes & RMF_LOGIC_OP ? ReverseNibble(state.logicOp - GL_CLEAR) : copy;
     image[REG_COLORBUF] = (image[REG_COLORBUF] & 0xF000FFFF) | (format ? format->code : 0) << 16 | logicOp << 24;
 
-    SetBits(image[REG_ENABLE1], 1u << 14, modes & RMF_WRITE_MASK && format);
+    SetBits(image[REG_ENABLE1], ENABLE1_COLOR_MASK, modes & RMF_WRITE_MASK && format);
     if (modes & RMF_WRITE_MASK && format) {
         const bool on = state.drawBuffer != GL_NONE;
         const uint32_t masks[4] = {visual.redMask, visual.greenMask, visual.blueMask, format->writableAlpha};
@@ -77,7 +69,7 @@ static void BuildColorFormat(GLContext* context) {
         }
         image[REG_COLOR_MASK] = mask;
     }
-    Commit(context, REG_COLOR_MASK);
+    CommitRegister(context, REG_COLOR_MASK, REG_DIRTY_COLORBUF);
 }
 
 // Points the chip at a record, which lies in video memory.
@@ -176,7 +168,7 @@ void PickDrawBufferProcsHw(GLContext* context) {
             BuildColorTarget(context, back);
         }
     }
-    Commit(context, REG_COLORBUF);
-    Commit(context, REG_COLOR_ADDR);
+    CommitRegister(context, REG_COLORBUF, REG_DIRTY_COLORBUF);
+    CommitRegister(context, REG_COLOR_ADDR, REG_DIRTY_COLORBUF);
     BuildDepthTarget(context);
 }

@@ -2,6 +2,7 @@
 #include <algorithm>
 
 #include "device/command_queue.h"
+#include "hwback/hwback.h"
 #include "hwback/validators.h"
 
 static bool BuffersMissing(const GLContext* context) {
@@ -20,7 +21,7 @@ static bool EmulationLacksUnit(const GLContext* context) {
 void ChooseHwPrimFallback(GLContext* context) {
     HwState& hw = context->hw;
     const bool noChip = ChipFamily < 1024;
-    const bool volumes = ChipFamily == 1024 && context->textures.kinds & 0x66666666;
+    const bool volumes = ChipFamily == 1024 && AnyUnitOfKind(context, KindVolume | KindCube);
     const bool unable = StencilOutOfReach(context) || context->renderMode != GL_RENDER || BuffersMissing(context) ||
                         volumes || EmulationLacksUnit(context);
     const bool all = noChip || (unable && !(context->appPatchFlags & PatchNoFallback));
@@ -50,6 +51,6 @@ void UpdateDirectVertexBar(GLContext* context) {
     const bool canDo = Config.commandMode == 2 && context->device.bufferMode && !Config.disableFastToAGP &&
                        ChipModel != ModelQN1 && !(IsQM6OrQN3() && SharesEngine(context));
     hw.directAllowed = canDo && !hw.swPathsActive && !hw.vertexStageOn && hw.emulation == Emulation::None &&
-                       !(context->textures.kinds & 0xEEEEEEEE) && onePixelWide && polygon.frontMode == GL_FILL &&
+                       !AnyUnitOfKind(context, ThreeCoordinateKinds) && onePixelWide && polygon.frontMode == GL_FILL &&
                        !everyFaceCulled && !emulatesStipple;
 }

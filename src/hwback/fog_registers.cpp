@@ -49,7 +49,7 @@ static void BuildVertexFogRegs(GLContext* context) {
     image[REG_FOG] =
         FogByVertex | FogColorByte(fog.color[0]) << 16 | FogColorByte(fog.color[1]) << 8 | FogColorByte(fog.color[2]);
     uint32_t& control = image[REG_LIGHT_CTL0];
-    control = (control & ~0x500000u) | 0x20000;
+    control = (control & ~0x500000u) | LIGHT_CTL0_FOG;
     float words[3] = {BitsFloat(image[REG_TNL_FOG]), BitsFloat(image[REG_TNL_FOG + 4]),
                       BitsFloat(image[REG_TNL_FOG + 8])};
     switch (fog.mode) {
@@ -76,17 +76,16 @@ static void BuildVertexFogRegs(GLContext* context) {
 
 // Whether fog for each pixel is out of reach: the chip takes the distance from the perspective division.
 static bool LacksPixelDistance(const GLContext* context) {
-    return context->state.fog.coordinateSource == GL_FOG_COORDINATE || context->textures.kinds & 0x88888888 ||
+    return context->state.fog.coordinateSource == GL_FOG_COORDINATE || AnyUnitOfKind(context, KindProjective) ||
            context->matrices.projection.top->matrix.m[11] == 0;
 }
 
 void ValidateHwFog(GLContext* context) {
     HwState& hw = context->hw;
     ValidationState& validation = context->validation;
-    constexpr uint32_t byVertex = 0x2000000;
-    SetBits(hw.built[REG_ENABLE0], 8, context->state.enable.bits & EnableFog);
+    SetBits(hw.built[REG_ENABLE0], ENABLE0_FOG, context->state.enable.bits & EnableFog);
     if (!(context->state.enable.bits & EnableFog)) {
-        hw.built[REG_ENABLE1] |= byVertex;
+        hw.built[REG_ENABLE1] |= ENABLE1_VERTEX_FOG;
         SetBits(hw.built[REG_LIGHT_CTL0], 0xF0000, false);
         return;
     }
@@ -100,7 +99,7 @@ void ValidateHwFog(GLContext* context) {
         validation.dirtyGroups |= DIRTY_FOG | DIRTY_GENERIC;  // vertices have another format
     }
     SetBits(hw.built[REG_LIGHT_CTL0], 0xF0000, false);
-    SetBits(hw.built[REG_ENABLE1], byVertex, vertexFog);
-    hw.built[REG_ENABLE0] |= 0x20;
+    SetBits(hw.built[REG_ENABLE1], ENABLE1_VERTEX_FOG, vertexFog);
+    hw.built[REG_ENABLE0] |= ENABLE0_FOG_PERSPECTIVE;
     vertexFog ? BuildVertexFogRegs(context) : BuildPixelFogRegs(context);
 }

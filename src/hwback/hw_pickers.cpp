@@ -25,7 +25,7 @@ HwVertexContent HwContentOf(const GLContext* context) {
 
 // Some unit has a third coordinate, or an emulation follows units that have formats of their own.
 static bool NeedsGeneralLayout(const GLContext* context) {
-    return ChipFamily == 2048 && context->textures.kinds & 0xEEEEEEEE;
+    return ChipFamily == 2048 && AnyUnitOfKind(context, ThreeCoordinateKinds);
 }
 
 static int SetsOf(const GLContext* context, bool extra) {
@@ -72,8 +72,8 @@ static void BuildPointParams(GLContext* context) {
         hw.built[REG_POINT_PARAM + i * 4] = hw.sent[REG_POINT_PARAM + i * 4] = sizes[i];
         hw.sent[REG_POINT_PARAM3 + i * 4] = FloatBits(point.attenuation[i]);
     }
-    SetBits(hw.built[REG_TNL_CTL2048], 8, attenuated);
-    SetBits(hw.built[REG_ENABLE1], 0x80000, context->state.enable.bits & EnablePointSmooth);
+    SetBits(hw.built[REG_TNL_CTL2048], TNL_CTL2048_POINT_ATTENUATION, attenuated);
+    SetBits(hw.built[REG_ENABLE1], ENABLE1_ROUND_POINTS, context->state.enable.bits & EnablePointSmooth);
     hw.dirty |= REG_DIRTY_POINT_PARAM;
 }
 
@@ -90,7 +90,7 @@ void PickHwPointProcs(GLContext* context) {
     }
     Install(context->geometry.procs.point, PickEmitter(context, ClassPoints, smooth, FindPointEmitterHw));
     hw.primCodes[ClassPoints] = PrimPoints;
-    SetSetupWord(context, ClassPoints, HwPrimFuncs.setupBits | 0x11B02020);
+    SetSetupWord(context, ClassPoints, HwPrimFuncs.setupBits | SETUP_COMMON | SETUP_OBJECT_SPACE | 0x10000020);
     PutRenderProcs(context, GL_POINTS, GL_POINTS, HwRenderProcs);
 }
 
@@ -105,8 +105,8 @@ void PickHwLineProcs(GLContext* context) {
     }
     Install(context->geometry.procs.line, PickEmitter(context, ClassLines, hw.emulationUnitOn, FindLineEmitterHw));
     hw.primCodes[ClassLines] = PrimLines;
-    constexpr uint32_t shading = 0x70000020;  // decided at the end of validation
-    SetSetupWord(context, ClassLines, (hw.setupWords[ClassLines] & shading) | HwPrimFuncs.setupBits | 0x01B02004);
+    const uint32_t kept = hw.setupWords[ClassLines] & (SETUP_SHADING | 0x20);  // the end of validation decides them
+    SetSetupWord(context, ClassLines, kept | HwPrimFuncs.setupBits | SETUP_COMMON | SETUP_OBJECT_SPACE | SETUP_LINES);
     PutRenderProcs(context, GL_LINES, GL_LINE_STRIP, HwRenderProcs);
 }
 
@@ -133,7 +133,7 @@ static void PickPolygonMode(GLContext* context, TriangleProc emitter) {
 
     if (ChipFamily == 2048) {
         const uint32_t code = polygonMode == GL_FILL ? 3 : polygonMode == GL_LINE ? 2 : 1;
-        hw.built[REG_BUFCTL] = (hw.built[REG_BUFCTL] & ~0x60000u) | code << 17;
+        hw.built[REG_BUFCTL] = (hw.built[REG_BUFCTL] & ~uint32_t(BUFCTL_POLYGON_MODE)) | code << 17;
     }
     const bool asLines = polygonMode == GL_LINE && (ChipFamily < 2048 || mode == GL_QUADS || mode == GL_QUAD_STRIP);
     if (polygonMode == GL_LINE) {
@@ -162,8 +162,9 @@ void PickHwTriangleProcs(GLContext* context) {
         return;
     }
     PickPolygonMode(context, PickEmitter(context, ClassTriangles, hw.emulationUnitOn, FindTriangleEmitterHw));
-    constexpr uint32_t kept = 0xF0000000;  // culling and shading
-    SetSetupWord(context, ClassTriangles, (hw.setupWords[ClassTriangles] & kept) | HwPrimFuncs.setupBits | 0x01B02008);
+    const uint32_t kept = hw.setupWords[ClassTriangles] & (SETUP_SHADING | SETUP_CULL_CCW);
+    SetSetupWord(context, ClassTriangles,
+                 kept | HwPrimFuncs.setupBits | SETUP_COMMON | SETUP_OBJECT_SPACE | SETUP_TRIANGLES);
     const PolygonState& polygon = context->state.polygon;
     if (context->state.enable.bits & EnableCullFace && polygon.cullFace == GL_FRONT_AND_BACK) {
         Install(context->geometry.procs.triangle, TriangleProc(DiscardTriangle));

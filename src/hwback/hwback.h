@@ -57,6 +57,16 @@ inline uint32_t PackColorRGBA255(const float color[4]) {
 enum HwVertexContent { ContentColor, ContentNormal, ContentNormalColor, ContentTwoColors, HwVertexContentCount };
 HwVertexContent HwContentOf(const GLContext* context);
 
+// ---- Texture units -------------------------------------------------------------------------------------------------
+
+// The kinds of coordinates that a unit takes; those in use have one or more, in fields of four bits.
+enum TexUnitKind : uint32_t { KindPlane = 1, KindVolume = 2, KindCube = 4, KindProjective = 8 };
+constexpr uint32_t ThreeCoordinateKinds = KindVolume | KindCube | KindProjective;
+
+inline bool AnyUnitOfKind(const GLContext* context, uint32_t kinds) {
+    return context->textures.kinds & kinds * 0x11111111;
+}
+
 // ---- Transform -----------------------------------------------------------------------------------------------------
 
 // The unit got a texture coordinate q: the chip has to divide by it.

@@ -6,23 +6,14 @@
 #include "hwback/validators.h"
 #include "swrast/swrast.h"
 
-static void Commit(GLContext* context, uint32_t address, uint32_t dirtyBit) {
-    HwState& hw = context->hw;
-    if (hw.sent[address] != hw.built[address]) {
-        hw.sent[address] = hw.built[address];
-        hw.dirty |= dirtyBit;
-    }
-}
-
 // ---- Depth and stencil ---------------------------------------------------------------------------------------------
 
 static void ValidateDepthTest(GLContext* context) {
-    constexpr uint32_t test = 0x80000, write = 0x100000, updateCoarse = 0x08000000;
     RegisterImage& image = context->hw.built;
     const DepthState& depth = context->state.depth;
     const bool on = HasMode(context, RMF_DEPTH), writes = on && depth.writeMask;
-    SetBits(image[REG_ENABLE0], test, on);
-    SetBits(image[REG_ENABLE0], write, writes);
+    SetBits(image[REG_ENABLE0], ENABLE0_DEPTH_TEST, on);
+    SetBits(image[REG_ENABLE0], ENABLE0_DEPTH_WRITE, writes);
     if (!on) {
         return;
     }
@@ -30,9 +21,9 @@ static void ValidateDepthTest(GLContext* context) {
     const uint32_t function = lessAsLequal ? GL_LEQUAL - GL_NEVER : depth.func - GL_NEVER;
     image[REG_DEPTH] = (image[REG_DEPTH] & ~0x70000u) | (function & 7) << 16;
     if (writes && context->device.coarseZOn) {
-        image[REG_BUFCTL] |= updateCoarse;
+        image[REG_BUFCTL] |= BUFCTL_UPDATE_COARSE_Z;
     } else if (!writes && ChipFamily == 1024) {
-        image[REG_BUFCTL] &= ~updateCoarse;
+        image[REG_BUFCTL] &= ~uint32_t(BUFCTL_UPDATE_COARSE_Z);
     }
 }
 
@@ -50,19 +41,18 @@ static uint32_t StencilActionCode(GLenum action) {
 }
 
 static void ValidateStencilTest(GLContext* context) {
-    constexpr uint32_t write = 0x100000, stencil = 0x400000, masked = 0x800;
     RegisterImage& image = context->hw.built;
     const StencilState& state = context->state.stencil;
     const bool on = HasMode(context, RMF_STENCIL);
-    SetBits(image[REG_ENABLE0], stencil, on);
-    SetBits(image[REG_ENABLE1], masked, false);
+    SetBits(image[REG_ENABLE0], ENABLE0_STENCIL, on);
+    SetBits(image[REG_ENABLE1], ENABLE1_DEPTH_MASK, false);
     if (!on) {
         return;
     }
     const uint32_t writeMask = uint32_t(state.writeMask & 0xFF) << 24;
-    if (!(image[REG_ENABLE0] & write)) {  // depth keeps its part of the words
-        image[REG_ENABLE0] |= write;
-        image[REG_ENABLE1] |= masked;
+    if (!(image[REG_ENABLE0] & ENABLE0_DEPTH_WRITE)) {  // depth keeps its part of the words
+        image[REG_ENABLE0] |= ENABLE0_DEPTH_WRITE;
+        image[REG_ENABLE1] |= ENABLE1_DEPTH_MASK;
         image[REG_DEPTH_MASK] = writeMask;
         context->hw.sent[REG_DEPTH_MASK] = writeMask;
     }
@@ -70,8 +60,8 @@ static void ValidateStencilTest(GLContext* context) {
         uint32_t(state.valueMask & 0xFF) | uint32_t(state.reference & 0xFF) << 8 | ((state.func - GL_NEVER) & 7) << 24;
     image[REG_STENCIL_1] = writeMask | StencilActionCode(state.fail) << 20 | StencilActionCode(state.depthFail) << 16 |
                            StencilActionCode(state.depthPass) << 12;
-    Commit(context, REG_STENCIL_0, REG_DIRTY_STENCIL);
-    Commit(context, REG_STENCIL_1, REG_DIRTY_STENCIL);
+    CommitRegister(context, REG_STENCIL_0, REG_DIRTY_STENCIL);
+    CommitRegister(context, REG_STENCIL_1, REG_DIRTY_STENCIL);
 }
 
 void ValidateHwDepthState(GLContext* context) {
@@ -129,7 +119,7 @@ void ValidateHwBlendState(GLContext* context) {
         PickBlendProcs(context);
     }
     const bool on = HasMode(context, RMF_BLEND);
-    SetBits(hw.built[REG_ENABLE0], 2, on);
+    SetBits(hw.built[REG_ENABLE0], ENABLE0_BLEND, on);
     hw.built[REG_BLEND_0] = 0x100000;
     if (!on) {
         hw.sent[REG_BLEND_0] = 0x100000;
@@ -141,26 +131,25 @@ void ValidateHwBlendState(GLContext* context) {
                              FindBlendFactor(state.blendSource).source;
     // The state has the constant as 0xRRGGBBAA.
     hw.built[REG_BLEND_1] = state.packedBlendColor >> 8 | state.packedBlendColor << 24;
-    Commit(context, REG_BLEND_0, REG_DIRTY_BLEND);
-    Commit(context, REG_BLEND_1, REG_DIRTY_BLEND);
+    CommitRegister(context, REG_BLEND_0, REG_DIRTY_BLEND);
+    CommitRegister(context, REG_BLEND_1, REG_DIRTY_BLEND);
 }
 
 void ValidateHwAlphaTest(GLContext* context) {
     RegisterImage& image = context->hw.built;
     const bool on = HasMode(context, RMF_ALPHA_TEST);
-    SetBits(image[REG_ENABLE0], 0x20000, on);
+    SetBits(image[REG_ENABLE0], ENABLE0_ALPHA_TEST, on);
     if (on) {
         const ColorBufferState& state = context->state.colorBuffer;
         const auto reference = Truncate<uint32_t>(state.alphaRef * context->colorScales.scale[3]);
         image[REG_ALPHA_TEST] = reference << 16 | ((state.alphaFunc - GL_NEVER) & 7) << 24;
-        Commit(context, REG_ALPHA_TEST, REG_DIRTY_ALPHA_TEST);
+        CommitRegister(context, REG_ALPHA_TEST, REG_DIRTY_ALPHA_TEST);
     }
 }
 
 // ---- Polygons ------------------------------------------------------------------------------------------------------
 
 void ValidateHwCullFace(GLContext* context) {
-    constexpr uint32_t counterClockwise = 0x80000000, cullOn = 0x800, transformKeepsAll = 8;
     HwState& hw = context->hw;
     const PolygonState& polygon = context->state.polygon;
     const bool on = context->state.enable.bits & EnableCullFace;
@@ -168,11 +157,11 @@ void ValidateHwCullFace(GLContext* context) {
     if (on) {
         // The face to cull is the one that runs counter-clockwise on the screen.
         const bool ccw = (polygon.cullFace == GL_FRONT) == (polygon.frontFace == GL_CCW);
-        SetBits(hw.setupWords[ClassTriangles], counterClockwise, ccw);
+        SetBits(hw.setupWords[ClassTriangles], SETUP_CULL_CCW, ccw);
         hw.reopenRequest = true;
     }
-    SetBits(hw.built[REG_ENABLE0], cullOn, on);
-    SetBits(hw.built[REG_TNL_CTL1], transformKeepsAll, !on);
+    SetBits(hw.built[REG_ENABLE0], ENABLE0_CULL, on);
+    SetBits(hw.built[REG_TNL_CTL1], TNL_CTL1_KEEP_ALL_FACES, !on);
     if (context->state.lighting.model.twoSide) {
         context->validation.dirtyGroups |= DIRTY_LIGHTING;
     }
@@ -191,20 +180,20 @@ void ValidateHwPolygonOffset(GLContext* context) {
 
 static void BuildShading(GLContext* context) {
     HwState& hw = context->hw;
-    constexpr uint32_t field = 0x70000000, smooth = 0x40000000;
     const bool isSmooth = HasMode(context, RMF_SMOOTH);
     uint32_t &lines = hw.setupWords[ClassLines], &triangles = hw.setupWords[ClassTriangles];
     const uint32_t former = lines;
-    lines = (lines & ~field) | (isSmooth ? smooth : 0x20000000u) | 0x20;
-    triangles = (triangles & ~field) | (isSmooth ? smooth : 0x30000000u);
+    lines = (lines & ~SETUP_SHADING) | (isSmooth ? SETUP_SMOOTH : 2u << 28) | 0x20;
+    triangles = (triangles & ~SETUP_SHADING) | (isSmooth ? SETUP_SMOOTH : 3u << 28);
     hw.reopenRequest |= lines != former;
     if (ChipFamily == 2048) {
-        const bool vertexFogOnly = (hw.built[REG_ENABLE1] & 0x2100000) == 0x2000000;
-        SetBits(hw.built[REG_ENABLE0], 0x8020, vertexFogOnly && !isSmooth);
+        const uint32_t enable1 = hw.built[REG_ENABLE1];
+        const bool vertexFogOnly = enable1 & ENABLE1_VERTEX_FOG && !(enable1 & ENABLE1_POLYGON_OFFSET);
+        SetBits(hw.built[REG_ENABLE0], ENABLE0_COLOR_PERSPECTIVE | ENABLE0_FOG_PERSPECTIVE, vertexFogOnly && !isSmooth);
     }
-    const bool dither =
-        HasMode(context, RMF_DITHER) && !(context->appPatchFlags & PatchNoDitherWithBlend && hw.built[REG_ENABLE0] & 2);
-    SetBits(hw.built[REG_ENABLE0], 1, dither);
+    const bool dither = HasMode(context, RMF_DITHER) &&
+                        !(context->appPatchFlags & PatchNoDitherWithBlend && hw.built[REG_ENABLE0] & ENABLE0_BLEND);
+    SetBits(hw.built[REG_ENABLE0], ENABLE0_DITHER, dither);
 }
 
 // Settings that force registers, for whoever tests the chip.
@@ -213,18 +202,18 @@ static void ApplyOverrides(RegisterImage& image) {
         uint32_t RegistryConfig::*setting;
         uint32_t address, cleared;
     } rows[] = {
-        {&RegistryConfig::noLight, REG_LIGHT_CTL0, 0x400},
+        {&RegistryConfig::noLight, REG_LIGHT_CTL0, LIGHT_CTL0_LIGHTING},
         {&RegistryConfig::noLight, REG_TNL_CTL0, 4},
-        {&RegistryConfig::noFog, REG_ENABLE0, 8},
-        {&RegistryConfig::noFogPerspective, REG_ENABLE0, 0x20},
-        {&RegistryConfig::noColorPerspective, REG_ENABLE0, 0x8000},
-        {&RegistryConfig::noAlphaBlend, REG_ENABLE0, 2},
-        {&RegistryConfig::noTexture, REG_ENABLE0, 0x7400},
-        {&RegistryConfig::noTexture, REG_ENABLE1, 0x20000},
+        {&RegistryConfig::noFog, REG_ENABLE0, ENABLE0_FOG},
+        {&RegistryConfig::noFogPerspective, REG_ENABLE0, ENABLE0_FOG_PERSPECTIVE},
+        {&RegistryConfig::noColorPerspective, REG_ENABLE0, ENABLE0_COLOR_PERSPECTIVE},
+        {&RegistryConfig::noAlphaBlend, REG_ENABLE0, ENABLE0_BLEND},
+        {&RegistryConfig::noTexture, REG_ENABLE0, ENABLE0_TEXTURE | ENABLE0_TEXTURE_UNITS},
+        {&RegistryConfig::noTexture, REG_ENABLE1, ENABLE1_COMBINERS},
         {&RegistryConfig::noTexture, REG_BUFCTL, 0x400000},
     };
     if (Config.fillMode) {
-        image[REG_BUFCTL] = (image[REG_BUFCTL] & ~0x60000u) | (Config.fillMode & 3) << 17;
+        image[REG_BUFCTL] = (image[REG_BUFCTL] & ~uint32_t(BUFCTL_POLYGON_MODE)) | (Config.fillMode & 3) << 17;
     }
     for (const auto& row : rows) {
         if (Config.*row.setting) {
@@ -239,13 +228,13 @@ static void BuildClipPlanes(GLContext* context) {
     RegisterImage& image = hw.built;
     const uint32_t planes = context->state.enable.clipPlanes;
     const bool byChip = planes && !hw.softwareTnl && ChipFamily == 2048;
-    SetBits(image[REG_ENABLE0], 0x800000, byChip);
+    SetBits(image[REG_ENABLE0], ENABLE0_CLIP_PLANES, byChip);
     SetBits(image[REG_TNL_CTL2048], 0x6E0, byChip);
     if (!byChip) {
         return;
     }
     image[REG_ENABLE0] |= 0x1400;
-    image[REG_ENABLE1] &= ~0x20000u;
+    image[REG_ENABLE1] &= ~uint32_t(ENABLE1_COMBINERS);
     hw.sent[REG_CLIP_PLANE_CTL] = 0x1000000;
     hw.sent[REG_CLIP_PLANE_CTL + 0x20] = 0x30000000;
     hw.sent[REG_CLIP_PLANE_CTL + 0x30] = 0x40000000;
@@ -267,7 +256,7 @@ void CommitHwRegisterImages(GLContext* context) {
     ApplyOverrides(image);
     BuildClipPlanes(context);
     if (ChipFamily == 2048 && Config.alphaTestPatch && Config.coarseZMode & 1 && HasMode(context, RMF_ALPHA_TEST)) {
-        image[REG_BUFCTL] &= ~0x08000000u;
+        image[REG_BUFCTL] &= ~uint32_t(BUFCTL_UPDATE_COARSE_Z);
     }
     constexpr struct {
         uint32_t address, dirtyBit;
@@ -279,11 +268,11 @@ void CommitHwRegisterImages(GLContext* context) {
         {REG_LIGHT_CTL1, REG_DIRTY_LIGHT_CTL1},
     };
     for (const auto& row : rows) {
-        Commit(context, row.address, row.dirtyBit);
+        CommitRegister(context, row.address, row.dirtyBit);
     }
-    if (image[REG_ENABLE0] & 8) {
+    if (image[REG_ENABLE0] & ENABLE0_FOG) {
         for (uint32_t address : {REG_FOG, REG_FOG1, REG_FOG2, REG_FOG3}) {
-            Commit(context, address, REG_DIRTY_FOG);
+            CommitRegister(context, address, REG_DIRTY_FOG);
         }
     }
 }

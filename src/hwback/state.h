@@ -107,6 +107,7 @@ struct HwState {
 
     bool softwareTnl;    // the driver transforms, not the chip
     bool reopenRequest;  // the next primitive can't go on with the open packet
+    bool setUpForPolygons;
     VertexFormatDesc formats[PrimClassCount];
     uint32_t setupWords[PrimClassCount];
     uint8_t primCodes[PrimClassCount];  // HwPrimCode that a class is drawn with

@@ -3,6 +3,7 @@
 #include "device/fsaa.h"
 #include "hwback/hwback.h"
 #include "hwback/tnl_registers.h"
+#include "hwback/validators.h"
 
 // The window whose context sent everything last: the engine is as that context left it.
 static HWND LastEmitWindow;
@@ -78,7 +79,7 @@ static void SendFog(GLContext* context) {
 
 static void SendPointParams(GLContext* context) {
     SendRange(context, REG_POINT_PARAM, 3);
-    if (context->hw.built[REG_TNL_CTL2048] & 8) {
+    if (context->hw.built[REG_TNL_CTL2048] & TNL_CTL2048_POINT_ATTENUATION) {
         WriteRegister(context, REG_POINT_PARAM3 + 12, FloatBits(1));
         SendRange(context, REG_POINT_PARAM3, 3);
     }
@@ -86,10 +87,10 @@ static void SendPointParams(GLContext* context) {
 
 static void SendClipPlanes(GLContext* context) {
     WriteRegister(context, REG_TNL_CTL2048, context->hw.built[REG_TNL_CTL2048]);
-    if (context->hw.built[REG_TNL_CTL2048] & 0x80) {
+    if (context->hw.built[REG_TNL_CTL2048] & TNL_CTL2048_CLIP_PLANES) {
         SendRange(context, REG_CLIP_PLANES, 12);
     }
-    if (context->hw.built[REG_ENABLE0] & 0x800000) {
+    if (context->hw.built[REG_ENABLE0] & ENABLE0_CLIP_PLANES) {
         for (uint32_t offset : {0x00, 0x20, 0x30, 0x40, 0x50}) {
             Send(context, REG_CLIP_PLANE_CTL + offset);
         }
@@ -169,23 +170,23 @@ void EmitFullHwState(GLContext* context) {
     Send(context, REG_ENABLE1);
     WriteRegister(context, REG_VTX_SIZE1, 0);
     SendDepthBuffer(context);
-    if (enable0 & 0x20000) {
+    if (enable0 & ENABLE0_ALPHA_TEST) {
         Send(context, REG_ALPHA_TEST);
     }
     SendColorBuffer(context);
-    if (hw.built[REG_ENABLE1] & 0x80) {
+    if (hw.built[REG_ENABLE1] & ENABLE1_LINE_STIPPLE) {
         Send(context, REG_LINE_STIPPLE);
     }
     if (context->device.stereoOn) {
         SendRange(context, REG_STEREO, 3);
     }
-    if (enable0 & 8) {
+    if (enable0 & ENABLE0_FOG) {
         SendFog(context);
     }
-    if (enable0 & 0x400000) {
+    if (enable0 & ENABLE0_STENCIL) {
         SendRange(context, REG_STENCIL_0, 2);
     }
-    if (enable0 & 2) {
+    if (enable0 & ENABLE0_BLEND) {
         SendRange(context, REG_BLEND_0, 2);
     }
     SendClipRect(context);
@@ -226,7 +227,7 @@ static void SendChangedTransform(GLContext* context, uint32_t dirty) {
             Send(context, control.address);
         }
     }
-    if (dirty & REG_DIRTY_TNL_FOG && context->hw.built[REG_LIGHT_CTL0] & 0x20000) {
+    if (dirty & REG_DIRTY_TNL_FOG && context->hw.built[REG_LIGHT_CTL0] & LIGHT_CTL0_FOG) {
         SendRange(context, REG_TNL_FOG, 3);
     }
     if (dirty & REG_DIRTY_LIGHT_MODEL) {
@@ -248,7 +249,7 @@ static void SendChangedFragmentState(GLContext* context, uint32_t dirty) {
         }
         Send(context, REG_BUFCTL2);
     }
-    if (context->hw.built[REG_ENABLE1] & 0x80) {
+    if (context->hw.built[REG_ENABLE1] & ENABLE1_LINE_STIPPLE) {
         Send(context, REG_LINE_STIPPLE);
     }
     if (dirty & REG_DIRTY_ENABLE0) {
@@ -357,8 +358,8 @@ static PrimClass ClassOf(uint32_t code) {
 static uint32_t AssemblyBits(uint32_t code) {
     switch (code) {
         case PrimLineStrip:
-        case PrimTriangleStrip: return 1;
-        case PrimTriangleFan: return 2;
+        case PrimTriangleStrip: return SETUP_STRIP;
+        case PrimTriangleFan: return SETUP_FAN;
         case PrimIndexedTriangles: return 0x8000;
         default: return 0;
     }
@@ -388,24 +389,25 @@ static void SetUp2048(GLContext* context, uint32_t* setup, uint32_t* texDim) {
             *texDim |= 0x40400000u >> 2 * unit;
         }
     }
-    if (hw.built[REG_ENABLE0] & 0x800000) {
+    if (hw.built[REG_ENABLE0] & ENABLE0_CLIP_PLANES) {
         *texDim |= 0x40400000;
     }
-    constexpr uint32_t polygonOffset = 1u << 20;
+    constexpr uint32_t polygonOffset = ENABLE1_POLYGON_OFFSET;
     const uint32_t enable = (hw.sent[REG_ENABLE1] & ~polygonOffset) | (OffsetsPolygons(context) ? polygonOffset : 0u);
     if (enable != hw.sent[REG_ENABLE1]) {
         hw.sent[REG_ENABLE1] = enable;
         hw.built[REG_ENABLE1] = (hw.built[REG_ENABLE1] & ~polygonOffset) | (enable & polygonOffset);
         Send(context, REG_ENABLE1);
     }
-    constexpr uint32_t filled = 0x60000;
-    WriteRegister(context, REG_BUFCTL, hw.sent[REG_BUFCTL] | (DrawsPolygons(context) ? 0u : filled));
+    const uint32_t filled = DrawsPolygons(context) ? 0u : uint32_t(BUFCTL_POLYGON_MODE);
+    WriteRegister(context, REG_BUFCTL, hw.sent[REG_BUFCTL] | filled);
 }
 
 static void SetUpPrimitive(GLContext* context, uint32_t code) {
     DeviceState& device = context->device;
     HwState& hw = context->hw;
     hw.reopenRequest = false;
+    hw.setUpForPolygons = DrawsPolygons(context);
     if (device.fsaaOn && device.fsaaImageState & FsaaInBackBuffer) {
         FsaaExpandForHw(context);
     }
@@ -425,7 +427,7 @@ static void SetUpPrimitive(GLContext* context, uint32_t code) {
     if (ChipFamily == 2048) {
         SetUp2048(context, &setup, &texDim);
     } else {
-        setup = ChipTransforms(context) ? setup | 0x2000 : setup & ~0x2000u;
+        SetBits(setup, SETUP_OBJECT_SPACE, ChipTransforms(context));
     }
     hw.sent[REG_PRIM_SETUP] = setup;
     hw.sent[REG_VTX_SIZE] = format.size;
@@ -447,9 +449,9 @@ static void SetUpPrimitive(GLContext* context, uint32_t code) {
 
 // Family 2048 lights two sides only of polygons.
 static void FollowTwoSide(GLContext* context) {
-    constexpr uint32_t twoSideApplied = 8;
     HwState& hw = context->hw;
-    const uint32_t control = DrawsPolygons(context) ? hw.built[REG_TNL_CTL0] : hw.built[REG_TNL_CTL0] & ~twoSideApplied;
+    const uint32_t dropped = DrawsPolygons(context) ? 0u : uint32_t(TNL_CTL0_PICK_SIDE);
+    const uint32_t control = hw.built[REG_TNL_CTL0] & ~dropped;
     if (hw.sent[REG_TNL_CTL0] != control) {
         hw.sent[REG_TNL_CTL0] = control;
         hw.dirty |= REG_DIRTY_TNL_CTL0;
@@ -461,9 +463,11 @@ void EmitDirtyHwState(GLContext* context, uint32_t code) {
         context->device.openState = 1;
         return;
     }
-    context->hw.statePending = false;
+    HwState& hw = context->hw;
+    hw.statePending = false;
     if (ChipFamily == 2048) {
         FollowTwoSide(context);
+        hw.reopenRequest |= hw.setUpForPolygons != DrawsPolygons(context);  // outlines are lines too
     }
     if (SendPendingState(context, code)) {
         SetUpPrimitive(context, code);
@@ -514,8 +518,7 @@ void ValidateHwLineStipple(GLContext* context) {
     HwState& hw = context->hw;
     const LineState& line = context->state.line;
     const bool on = context->state.enable.bits & EnableLineStipple && ChipFamily == 2048;
-    uint32_t& enable = hw.built[REG_ENABLE1];
-    enable = on ? enable | 0x80 : enable & ~0x80u;
+    SetBits(hw.built[REG_ENABLE1], ENABLE1_LINE_STIPPLE, on);
     const uint32_t word = 0x8000 | (on ? uint32_t(line.stipplePattern) << 16 | uint32_t(line.stippleRepeat - 1) : 0);
     if (hw.sent[REG_LINE_STIPPLE] != word) {
         hw.built[REG_LINE_STIPPLE] = hw.sent[REG_LINE_STIPPLE] = word;

@@ -3,6 +3,7 @@
 #include "device/device.h"
 #include "glcore/glcore.h"
 #include "hwback/hwback.h"
+#include "hwback/validators.h"
 
 static bool LightingOn(const GLContext* context) {
     return context->state.enable.bits & EnableLighting;
@@ -211,7 +212,7 @@ static void ValidateLights(GLContext* context) {
     HwState& hw = context->hw;
     const LightingState& lighting = context->state.lighting;
     uint32_t &control0 = hw.built[REG_LIGHT_CTL0], &control1 = hw.built[REG_LIGHT_CTL1];
-    control0 &= ~0x3FFu;
+    control0 &= ~uint32_t(LIGHT_CTL0_LIGHTS);
     control1 &= 0xFFFF;
     int count = 0;
     for (int index = 0; index < MaxLights; ++index) {
@@ -253,7 +254,7 @@ static void ValidateColorMaterial(GLContext* context) {
     uint32_t& control = image[REG_LIGHT_CTL0];
     uint32_t code = 0x2AA;
     control |= 0xAAA00000;
-    SetBits(control, 1u << 14, on);
+    SetBits(control, LIGHT_CTL0_VERTEX_COLOR, on);
     for (const ColorMaterialRow& row : ColorMaterialRows) {
         if (on && row.mode == context->state.lighting.colorMaterialMode) {
             control &= ~row.vertexColor;
@@ -266,8 +267,8 @@ static void ValidateColorMaterial(GLContext* context) {
 }
 
 static void SetSecondaryColor(RegisterImage& image, bool on) {
-    SetBits(image[REG_ENABLE1], 1u << 18, on);
-    SetBits(image[REG_ENABLE0], 1u << 4, on && ChipFamily == 2048);
+    SetBits(image[REG_ENABLE1], ENABLE1_SECONDARY_COLOR, on);
+    SetBits(image[REG_ENABLE0], ENABLE0_SECONDARY_COLOR, on && ChipFamily == 2048);
 }
 
 void ValidateHwLighting(GLContext* context) {
@@ -280,19 +281,23 @@ void ValidateHwLighting(GLContext* context) {
     transform = ChipFamily < 2048 || (context->device.fsaaOn && Config.fsaaMode & 16) ? 0x20 : 0;
     SetSecondaryColor(image, LightingOn(context) ? separateSpecular : colorSum);
     if (byChip && LightingOn(context)) {
-        const uint32_t twoSide = model.twoSide ? 9u | (context->state.polygon.frontFace != GL_CW ? 0x10u : 0u) : 0u;
-        transform |= 0x84 | (separateSpecular ? 0 : 2) | twoSide;
-        control |= 1u << 10;
-        SetBits(control, 1u << 12, model.localViewer);
-        SetBits(control, 1u << 13, context->state.enable.bits & EnableNormalize);
+        transform |= TNL_CTL0_LIGHTING;
+        SetBits(transform, TNL_CTL0_SINGLE_COLOR, !separateSpecular);
+        SetBits(transform, TNL_CTL0_TWO_SIDE | TNL_CTL0_PICK_SIDE, model.twoSide);
+        SetBits(transform, TNL_CTL0_FRONT_IS_CCW, model.twoSide && context->state.polygon.frontFace != GL_CW);
+        control |= LIGHT_CTL0_LIGHTING;
+        SetBits(control, LIGHT_CTL0_LOCAL_VIEWER, model.localViewer);
+        SetBits(control, LIGHT_CTL0_NORMALIZE, context->state.enable.bits & EnableNormalize);
         ValidateColorMaterial(context);
         ValidateLights(context);
     } else {
-        control = (control & ~0x3400u) | (byChip && colorSum ? 0xC000 : 0x4000);
-        transform |= byChip && colorSum ? 0x80 : 0;
+        control &= ~uint32_t(LIGHT_CTL0_LIGHTING | LIGHT_CTL0_LOCAL_VIEWER | LIGHT_CTL0_NORMALIZE);
+        control |= LIGHT_CTL0_VERTEX_COLOR;
+        SetBits(control, LIGHT_CTL0_TWO_VERTEX_COLORS, byChip && colorSum);
+        SetBits(transform, TNL_CTL0_SECONDARY_COLOR, byChip && colorSum);
     }
     // The sides' materials change places.
-    if ((transform ^ context->hw.sent[REG_TNL_CTL0]) & 0x11) {
+    if ((transform ^ context->hw.sent[REG_TNL_CTL0]) & (TNL_CTL0_TWO_SIDE | TNL_CTL0_FRONT_IS_CCW)) {
         context->hw.dirty |= REG_DIRTY_MATERIAL;
     }
     float ambient[4];

@@ -4,6 +4,15 @@
 
 #include "context/context.h"
 
+// Takes a register as built over into what is sent, and marks it when it differs.
+inline void CommitRegister(GLContext* context, uint32_t address, uint32_t dirtyBit) {
+    HwState& hw = context->hw;
+    if (hw.sent[address] != hw.built[address]) {
+        hw.sent[address] = hw.built[address];
+        hw.dirty |= dirtyBit;
+    }
+}
+
 void PickDrawBufferProcsHw(GLContext* context);
 void ValidateHwDepthState(GLContext* context);
 void ValidateHwBlendState(GLContext* context);

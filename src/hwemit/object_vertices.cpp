@@ -35,11 +35,9 @@ template <HwVertexContent Content, int Sets> struct FixedLayout {
     }
 };
 
-enum UnitKind : uint32_t { KindTwo = 1, KindThree = 2, KindCube = 4, KindProjective = 8 };
-
 // The kind of a unit's coordinates; the one behind those in use is an emulation's.
 static uint32_t KindOf(const GLContext* context, int unit) {
-    return unit == context->textures.activeCount ? uint32_t(KindTwo) : context->textures.kinds >> 4 * unit & 15;
+    return unit == context->textures.activeCount ? uint32_t(KindPlane) : context->textures.kinds >> 4 * unit & 15;
 }
 
 static int SetsToSend(const GLContext* context) {
@@ -55,7 +53,7 @@ template <HwVertexContent Content, int> struct GeneralLayout {
             if (kind) {
                 out = Copy(out, coords, 2);
             }
-            if (kind && !(kind & KindTwo)) {
+            if (kind && !(kind & KindPlane)) {
                 out = Copy(out, kind == KindProjective || kind == (KindProjective | KindCube) ? coords + 3 : coords + 2,
                            1);
             }
@@ -171,7 +169,7 @@ static VertexFormatDesc BuildGeneralFormat(const GLContext* context, HwVertexCon
         }
         AddWord(&format, base);
         AddWord(&format, base + 1);
-        if (!(kind & KindTwo)) {
+        if (!(kind & KindPlane)) {
             AddWord(&format, 16 + uint32_t(unit));
             format.code |= 0x40400000u >> 2 * unit;
         }

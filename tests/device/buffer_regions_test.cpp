@@ -8,9 +8,6 @@ using Surface = Sim::SurfaceInfo;
 constexpr GLenum FrontRegion = 0, BackRegion = 1, DepthRegion = 2;
 
 struct RegionTest : testing::Test {
-    template <class Proc> static Proc Find(const char* name) {
-        return reinterpret_cast<Proc>(wglGetProcAddress(name));
-    }
     using Rectangle = void(APIENTRY*)(GLuint, GLint, GLint, GLsizei, GLsizei);
 
     static void Fill(int x, int y, int width, int height, float red, float green, float blue) {
@@ -28,11 +25,11 @@ struct RegionTest : testing::Test {
     }
 
     TestWindow window{{.client = {100, 50, 228, 178}}};
-    GLuint(APIENTRY* create)(GLenum) = Find<decltype(create)>("glNewBufferRegion");
-    void(APIENTRY* destroy)(GLuint) = Find<decltype(destroy)>("glDeleteBufferRegion");
-    Rectangle read = Find<Rectangle>("glReadBufferRegion");
-    void(APIENTRY* draw)(GLuint, GLint, GLint, GLsizei, GLsizei, GLint, GLint) =
-        Find<decltype(draw)>("glDrawBufferRegion");
+    GLuint(APIENTRY* create)(GLenum) = ExtensionProc<decltype(create)>("glNewBufferRegion");
+    void(APIENTRY* destroy)(GLuint) = ExtensionProc<decltype(destroy)>("glDeleteBufferRegion");
+    Rectangle read = ExtensionProc<Rectangle>("glReadBufferRegion");
+    void(APIENTRY* draw)(GLuint, GLint, GLint, GLsizei, GLsizei, GLint,
+                         GLint) = ExtensionProc<decltype(draw)>("glDrawBufferRegion");
 };
 
 class SavedRegion : public RegionTest, public testing::WithParamInterface<bool> {};
@@ -71,17 +68,26 @@ TEST_F(RegionTest, TouchesNothingOutsideBufferAndStore) {
     const GLuint region = create(BackRegion), front = create(FrontRegion);
     Fill(0, 0, 128, 128, 1, 1, 1);
     constexpr int big = 0x7FFFFFFF;
-    for (const auto& [x, y, width, height] :
-         {std::array{-10, -10, 20, 20}, {120, 120, 20, 20}, {big, big, big, big}, {-big, 0, 16, 16}, {0, 0, big, 1},
-          {0, 0, 1, big}, {5, 5, -1, 3}, {0, 0, 0, 0}}) {
+    for (const auto& [x, y, width, height] : {std::array{-10, -10, 20, 20},
+                                              {120, 120, 20, 20},
+                                              {big, big, big, big},
+                                              {-big, 0, 16, 16},
+                                              {0, 0, big, 1},
+                                              {0, 0, 1, big},
+                                              {5, 5, -1, 3},
+                                              {0, 0, 0, 0}}) {
         read(region, x, y, width, height);
         read(front, x, y, width, height);
     }
     read(region, -10, -10, 20, 20);
     Fill(0, 0, 128, 128, 0, 0, 0);
-    for (const auto& [x, y, width, height, toX, toY] :
-         {std::array{0, 0, 21, 20, 50, 50}, {-1, 0, 4, 4, 50, 50}, {18, 18, 4, 4, 50, 50}, {0, 0, big, big, 50, 50},
-          {big, big, 2, 2, 50, 50}, {0, 0, 20, 20, big, big}, {0, 0, 20, 20, -big, -big}}) {
+    for (const auto& [x, y, width, height, toX, toY] : {std::array{0, 0, 21, 20, 50, 50},
+                                                        {-1, 0, 4, 4, 50, 50},
+                                                        {18, 18, 4, 4, 50, 50},
+                                                        {0, 0, big, big, 50, 50},
+                                                        {big, big, 2, 2, 50, 50},
+                                                        {0, 0, 20, 20, big, big},
+                                                        {0, 0, 20, 20, -big, -big}}) {
         draw(region, x, y, width, height, toX, toY);
     }
     EXPECT_EQ(Back(50, 50), 0u);

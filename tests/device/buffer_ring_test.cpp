@@ -1,4 +1,5 @@
 // The vertex buffer that all processes of the driver share.
+#include <algorithm>
 #include <memory>
 
 #include "support/test_window.h"
@@ -7,18 +8,18 @@ namespace {
 
 // The named block in which processes keep account of it, by double words.
 struct RingBlock {
-    enum Word { Processes = 0, Contexts = 2, Valid = 6, Size = 8 };
+    enum Word { Processes = 0, Contexts = 2, Busy = 4, Valid = 6, Size = 8, CurrentSlot = 12, End = 112 };
 
     RingBlock() {
         mapping = OpenFileMappingA(FILE_MAP_ALL_ACCESS, FALSE, "Vyn Mapping File Object");
-        words = static_cast<const uint32_t*>(mapping ? MapViewOfFile(mapping, FILE_MAP_ALL_ACCESS, 0, 0, 0) : nullptr);
+        words = static_cast<uint32_t*>(mapping ? MapViewOfFile(mapping, FILE_MAP_ALL_ACCESS, 0, 0, 0) : nullptr);
     }
     ~RingBlock() {
         UnmapViewOfFile(words);
         CloseHandle(mapping);
     }
     HANDLE mapping;
-    const uint32_t* words;
+    uint32_t* words;
 };
 
 void DrawQuad(float red, float green) {
@@ -52,7 +53,10 @@ TEST(BufferRing, BelongsToTheContextsThatAreThere) {
     EXPECT_EQ(block.words[RingBlock::Valid], 1u);
     EXPECT_EQ(block.words[RingBlock::Processes], 1u);
     EXPECT_EQ(block.words[RingBlock::Contexts], 1u);
+    constexpr int contextsGone = 16;
+    EXPECT_EQ(Sim::EscapeCount(contextsGone), 0);
     window.reset();
+    EXPECT_EQ(Sim::EscapeCount(contextsGone), 1);
     EXPECT_EQ(block.words[RingBlock::Processes], 0u);
     EXPECT_EQ(block.words[RingBlock::Valid], 0u);
     TestWindow next;
@@ -77,8 +81,8 @@ TEST_P(SharedRing, IsOnlyForChipsThatCanShareIt) {
     Sim::SetChip(chip, 0x80);
     TestWindow window;
     Clear(0, 1);
-    EXPECT_EQ(Sim::WaitProcess(Sim::StartProcess({"--gtest_also_run_disabled_tests",
-                                                  "--gtest_filter=BufferRing.DISABLED_SecondProcess"})),
+    EXPECT_EQ(Sim::WaitProcess(Sim::StartProcess(
+                  {"--gtest_also_run_disabled_tests", "--gtest_filter=BufferRing.DISABLED_SecondProcess"})),
               answer);
     Clear(0, 1);
     SwapBuffers(window.dc);
@@ -88,13 +92,34 @@ TEST_P(SharedRing, IsOnlyForChipsThatCanShareIt) {
 INSTANTIATE_TEST_SUITE_P(Chips, SharedRing, testing::Values(std::pair{10, 2}, std::pair{17, 3}),
                          [](const auto& info) { return "Index" + std::to_string(info.param.first); });
 
-TEST(BufferRing, KeepsVerticesUntilTheEngineReadThem) {
+TEST(BufferRing, GoesOnAfterAProcessDiedInIt) {
+    Sim::SetChip(10, 0x80);
+    TestWindow window;
+    const RingBlock block;
+    block.words[RingBlock::Busy] = 1;
+    const uint32_t start = Sim::Clock();
+    DrawQuad(1, 0);
+    SwapBuffers(window.dc);
+    EXPECT_EQ(window.ScreenPixel(100, 100), 0xFF0000u);
+    EXPECT_GE(Sim::Clock() - start, 10000u);
+    // It may have left anything there.
+    std::fill(block.words + RingBlock::CurrentSlot, block.words + RingBlock::End, 0xDEADBEEF);
+    for (int i = 0; i < 40; ++i) {
+        DrawQuad(0, 1);
+        SwapBuffers(window.dc);
+        EXPECT_EQ(window.ScreenPixel(100, 100), 0x00FF00u);
+    }
+}
+
+class SlowEngine : public testing::TestWithParam<int> {};
+
+TEST_P(SlowEngine, FindsItsVerticesUnchanged) {
     Sim::SetChip(10, 0x80);
     TestWindow window;
     glEnable(GL_BLEND);
     glBlendFunc(GL_ONE, GL_ONE);
     glClear(GL_COLOR_BUFFER_BIT);
-    Sim::SetEngineDelayed(40);
+    Sim::SetEngineDelayed(GetParam());
     for (int i = 0; i < 40; ++i) {
         const float x = -1 + float(i) / 20;
         glColor3f(1, 0, 0);
@@ -113,3 +138,5 @@ TEST(BufferRing, KeepsVerticesUntilTheEngineReadThem) {
         EXPECT_EQ(window.ScreenPixel(x, 128), 0xFF0000u) << x;
     }
 }
+
+INSTANTIATE_TEST_SUITE_P(Words, SlowEngine, testing::Values(40, 0));  // 0: it stands still until it is waited for

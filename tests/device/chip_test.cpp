@@ -35,7 +35,8 @@ INSTANTIATE_TEST_SUITE_P(All, ChipTable,
                                          ChipCase{19, 1, "QN3 VGA", "1.3.0"}, ChipCase{20, 1, "QN2 VGA", "1.2.1"},
                                          ChipCase{99, 1, "Tarvo VGA", "1.2.1"}, ChipCase{16, -1, "Tarvo VGA", "1.2.1"}),
                          [](const auto& info) {
-                             return "Index" + std::to_string(info.param.index) + (info.param.answer < 0 ? "Failure" : "");
+                             return "Index" + std::to_string(info.param.index) +
+                                    (info.param.answer < 0 ? "Failure" : "");
                          });
 
 struct UnitCase {
@@ -55,7 +56,8 @@ TEST_P(TextureUnits, FollowChipAndSetting) {
 }
 
 INSTANTIATE_TEST_SUITE_P(All, TextureUnits,
-                         testing::Values(UnitCase{16, 0, 2}, UnitCase{16, 3, 3}, UnitCase{16, 7, 4}, UnitCase{19, 0, 4}));
+                         testing::Values(UnitCase{16, 0, 2}, UnitCase{16, 3, 3}, UnitCase{16, 7, 4},
+                                         UnitCase{19, 0, 4}));
 
 // ---- The first make-current ----------------------------------------------------------------------------------------
 
@@ -85,6 +87,19 @@ TEST_P(FirstMakeCurrent, SetsTheEngineUpOnce) {
     ASSERT_EQ(escapes.size(), 1u);
     EXPECT_EQ(escapes[0].words.size(), GetParam() ? 16u : 10u);
     EXPECT_GT(escapes[0].words[GetParam() ? 6 : 4], 0u);  // the count of words
+    EXPECT_EQ(escapes[0].words[GetParam() ? 14 : 9], 0u);
+    glFlush();
+    EXPECT_EQ(Sim::EscapeCount(12), 1);  // nothing more to submit
+
+    // On the front buffer it also says where the window's handle for 3D drawing lies.
+    glDrawBuffer(GL_FRONT);
+    glClear(GL_COLOR_BUFFER_BIT);
+    glFlush();
+    const auto toFront = Sim::Escapes().back().words;
+    EXPECT_EQ(toFront[0], 22u);
+    const auto* handle = reinterpret_cast<const uint32_t*>(uintptr_t(toFront[GetParam() ? 14 : 9]));
+    ASSERT_TRUE(handle);
+    EXPECT_EQ(*handle, 0x3D000000u | (uint32_t(uintptr_t(window.window)) & 0xFFFFFF));
 }
 
 INSTANTIATE_TEST_SUITE_P(Layouts, FirstMakeCurrent, testing::Bool(),

@@ -12,10 +12,14 @@ size_t FindWords(const std::vector<uint32_t>& stream, const std::vector<uint32_t
     return size_t(std::search(stream.begin(), stream.end(), words.begin(), words.end()) - stream.begin());
 }
 
+// Of the largest depth surface: a window's coarse one has the same kind.
 uint32_t Depth(int x, int y) {
-    return Sim::SurfacePixel(Sim::FindSurface(Surface::Depth), x, y);
+    const auto surfaces = Sim::Surfaces();
+    const auto largest = std::max_element(surfaces.begin(), surfaces.end(), [](const Surface& a, const Surface& b) {
+        return (a.kind == Surface::Depth ? a.height : 0) < (b.kind == Surface::Depth ? b.height : 0);
+    });
+    return Sim::SurfacePixel(*largest, x, y);
 }
-
 
 TEST(Clear, FillsTheBackBufferAndASwapShowsIt) {
     Sim::SetChip(7);
@@ -74,6 +78,60 @@ TEST(Clear, ConvertsNothingOf16BitDepth) {
     glFinish();
     EXPECT_EQ(Depth(0, 0) & 0xFFFF, 0xFFFFu);
 }
+
+// The coarse depth buffer, by which the chip rejects whole blocks, has to follow every clear.
+struct CoarseCase {
+    const char* name;
+    int chip, mode;
+    uint32_t clearRegister, clearValue;
+};
+
+class CoarseDepth : public testing::TestWithParam<CoarseCase> {};
+
+TEST_P(CoarseDepth, FollowsEveryClear) {
+    constexpr uint32_t bufferControl = 0x8A84, test = 1u << 28;
+    const CoarseCase& coarse = GetParam();
+    Sim::SetChip(coarse.chip);
+    Sim::SetDriverValue("CoarseZ", 1);
+    Sim::SetDriverValue("CoarseZMode", coarse.mode);
+    Sim::SetDriverValue("GL_Disable_GamePatch", 1);
+    TestWindow window;
+    const auto clear = [&](double depth) {
+        Sim::ClearStream();
+        glClearDepth(depth);
+        glClear(GL_DEPTH_BUFFER_BIT);
+        glFinish();
+        const auto stream = Sim::Stream();
+        return FindWords(stream, {0x36800000 | coarse.clearRegister, coarse.clearValue}) < stream.size();
+    };
+    const bool exact = coarse.mode == 0;  // holds only the nearest and the farthest depth, on the older chip
+    EXPECT_TRUE(clear(1));
+    EXPECT_EQ(Depth(9, 9), 0x02000000u);
+    EXPECT_EQ(clear(0.5), !exact || coarse.chip == 16);
+    EXPECT_EQ(Depth(9, 9), 0x01F80000u);
+    EXPECT_TRUE(clear(0));
+    EXPECT_EQ(Depth(9, 9), 0u);
+    glEnable(GL_SCISSOR_TEST);
+    glScissor(8, 8, 8, 8);
+    EXPECT_FALSE(clear(1));
+    EXPECT_EQ(Depth(9, 246), 0x02000000u);
+    EXPECT_EQ(Depth(9, 248), 0u);
+    glScissor(0, 0, 256, 256);
+    EXPECT_TRUE(clear(1));
+    EXPECT_EQ(Sim::Register(bufferControl) & test, exact ? test : 0);
+    ExtensionProc<GLuint(APIENTRY*)()>("glBufferRegionEnabled")();
+    EXPECT_FALSE(clear(0));
+    EXPECT_EQ(Sim::Register(bufferControl) & test, 0u);
+    EXPECT_EQ(Depth(9, 9), 0u);
+}
+
+INSTANTIATE_TEST_SUITE_P(Modes, CoarseDepth,
+                         testing::Values(CoarseCase{"Older0", 7, 0, 0x8D5C, 0x40},
+                                         CoarseCase{"Older1", 7, 1, 0x8D5C, 0x40},
+                                         CoarseCase{"Newer0", 16, 0, 0x8D60, 0x80000005},
+                                         CoarseCase{"Newer1", 16, 1, 0x8D60, 0x80000005},
+                                         CoarseCase{"Newer17", 16, 17, 0x8D60, 0x80000005}),
+                         [](const auto& info) { return info.param.name; });
 
 TEST(Clear, StaysInTheScissorBox) {
     Sim::SetChip(7);

@@ -1,4 +1,4 @@
-// The surfaces behind a window: lost ones, missing ones, and the screen given to one window alone.
+// The surfaces behind a window: lost ones, missing ones, and what of them reaches the screen.
 #include <algorithm>
 #include <thread>
 
@@ -86,6 +86,58 @@ TEST(Surfaces, GiveAWindowThatIsTooLargeTheScreensSize) {
     EXPECT_EQ(viewport[3], 1200);
 }
 
+struct Trouble {
+    const char *name, *function;
+    int skip, times;
+    long error;
+};
+constexpr long SurfaceLost = long(0x887601C2), SurfaceBusy = long(0x887601AE), Generic = long(0x80004005),
+               RegionTooSmall = long(0x88760236);
+
+class SurfaceTrouble : public testing::TestWithParam<Trouble> {};
+
+TEST_P(SurfaceTrouble, LeavesTheNextFrameRight) {
+    const Trouble& trouble = GetParam();
+    TestWindow window;
+    DrawFrame(window, 1, 0, 0);
+    Sim::Fail(trouble.function, trouble.skip, trouble.times, trouble.error);
+    glDrawBuffer(GL_FRONT);  // by the surface's address, which is only known while it is locked
+    glClear(GL_COLOR_BUFFER_BIT);
+    glDrawBuffer(GL_BACK);
+    glClear(GL_COLOR_BUFFER_BIT | GL_DEPTH_BUFFER_BIT | GL_STENCIL_BUFFER_BIT);
+    SwapBuffers(window.dc);
+    Sim::StopFailing(trouble.function);
+    DrawFrame(window, 0, 1, 0);
+    EXPECT_EQ(window.ScreenPixel(0, 0), 0x00FF00u);
+    EXPECT_EQ(window.ScreenPixel(255, 255), 0x00FF00u);
+}
+
+INSTANTIATE_TEST_SUITE_P(Calls, SurfaceTrouble,
+                         testing::Values(Trouble{"LostAtLock", "IDirectDrawSurface7::Lock", 0, 1, SurfaceLost},
+                                         Trouble{"LostAtPresent", "IDirectDrawSurface7::Blt", 0, 1, SurfaceLost},
+                                         Trouble{"BusyForAWhile", "IDirectDrawSurface7::Lock", 0, 100, SurfaceBusy},
+                                         Trouble{"BusyForEver", "IDirectDrawSurface7::Lock", 0, -1, SurfaceBusy},
+                                         Trouble{"NeverLocked", "IDirectDrawSurface7::Lock", 0, -1, Generic},
+                                         Trouble{"ClipListGrows", "IDirectDrawClipper::GetClipList", 1, 1,
+                                                 RegionTooSmall}),
+                         [](const auto& info) { return info.param.name; });
+
+TEST(Surfaces, WaitForTheScreen) {
+    TestWindow window;
+    DrawFrame(window, 1, 0, 0);
+    Sim::SetScreenOwnedByOther(true);
+    int waits = 0;
+    Sim::OnSleep([&](DWORD milliseconds) {
+        if (milliseconds == 1000 && ++waits == 3) {
+            Sim::SetScreenOwnedByOther(false);
+        }
+    });
+    SwapBuffers(window.dc);
+    EXPECT_EQ(waits, 3);
+    DrawFrame(window, 0, 1, 0);
+    EXPECT_EQ(window.ScreenPixel(9, 9), 0x00FF00u);
+}
+
 // ---- Surfaces that can't be had ------------------------------------------------------------------------------------
 
 constexpr long OutOfVideoMemory = long(0x8876017C);
@@ -104,6 +156,8 @@ TEST(Surfaces, FallBackToSystemMemory) {
     constexpr long unsupported = long(0x80004001);
     Sim::Fail("IDirectDraw7::CreateSurface", 2, -1, unsupported);  // the screen itself is made twice
     TestWindow window;
+    glEnable(GL_STENCIL_TEST);
+    glClear(GL_DEPTH_BUFFER_BIT | GL_STENCIL_BUFFER_BIT);
     DrawFrame(window, 0, 1, 0);
     EXPECT_EQ(window.ScreenPixel(0, 0), 0x00FF00u);
     EXPECT_EQ(window.ScreenPixel(255, 255), 0x00FF00u);
@@ -114,36 +168,6 @@ TEST(Surfaces, FallBackToSystemMemory) {
     DrawFrame(window, 1, 0, 0);
     EXPECT_EQ(window.ScreenPixel(299, 299), 0xFF0000u);
     EXPECT_EQ(Sim::FindSurface(Surface::BackBuffer).width, 300);
-}
-
-// ---- The whole screen ----------------------------------------------------------------------------------------------
-
-struct FlipTest : testing::Test {
-    FlipTest() { Sim::SetScreen(1024, 768); }
-};
-
-TEST_F(FlipTest, ExchangesTwoImages) {
-    TestWindow window({.client = {0, 0, 1024, 768}, .className = "Q3 Arena"});
-    EXPECT_EQ(Sim::FindSurface(Surface::Primary).caps & 0x6218, 0x6218u);
-    const int blits = Sim::CallCount("IDirectDrawSurface7::Blt");
-    DrawFrame(window, 1, 0, 0);
-    EXPECT_EQ(Sim::ScreenPixel(500, 500), 0xFF0000u);
-    DrawFrame(window, 0, 1, 0);
-    EXPECT_EQ(Sim::ScreenPixel(500, 500), 0x00FF00u);
-    EXPECT_TRUE(SwapBuffers(window.dc));
-    EXPECT_EQ(Sim::ScreenPixel(500, 500), 0xFF0000u);
-    constexpr long stillDrawing = long(0x8876021C);
-    Sim::Fail("IDirectDrawSurface7::Flip", 0, 3, stillDrawing);
-    EXPECT_TRUE(SwapBuffers(window.dc));
-    EXPECT_EQ(Sim::ScreenPixel(500, 500), 0x00FF00u);
-    EXPECT_EQ(Sim::CallCount("IDirectDrawSurface7::Blt"), blits);
-}
-
-TEST_F(FlipTest, IsNotForFramedWindows) {
-    TestWindow window({.client = {0, 0, 1024, 768}, .className = "Q3 Arena", .style = WS_CAPTION | WS_VISIBLE});
-    const int blits = Sim::CallCount("IDirectDrawSurface7::Blt");
-    DrawFrame(window, 1, 0, 0);
-    EXPECT_GT(Sim::CallCount("IDirectDrawSurface7::Blt"), blits);
 }
 
 // ---- Parts of a frame ----------------------------------------------------------------------------------------------
@@ -168,6 +192,28 @@ TEST(SwapHints, PresentTheirBoundsOnce) {
     EXPECT_EQ(Sim::ScreenPixel(270, 325), 0x0000FFu);
     DrawFrame(window, 1, 1, 0);
     EXPECT_EQ(Sim::ScreenPixel(739, 529), 0xFFFF00u);
+}
+
+class SwapSwitch : public testing::TestWithParam<DWORD> {};
+
+TEST_P(SwapSwitch, IsAByte) {
+    Sim::SetDriverValue("GL_Disable_Swap", GetParam());
+    TestWindow window;
+    DrawFrame(window, 1, 0, 0);
+    EXPECT_EQ(window.ScreenPixel(9, 9), GetParam() == 256 ? 0xFF0000u : 0u);
+}
+
+INSTANTIATE_TEST_SUITE_P(Values, SwapSwitch, testing::Values(1, 256));
+
+TEST(SwapPlanes, PresentOnlyTheMainOne) {
+    TestWindow window;
+    DrawFrame(window, 1, 0, 0);
+    glClearColor(0, 1, 0, 1);
+    glClear(GL_COLOR_BUFFER_BIT);
+    EXPECT_TRUE(wglSwapLayerBuffers(window.dc, 2));
+    EXPECT_EQ(window.ScreenPixel(9, 9), 0xFF0000u);
+    EXPECT_TRUE(wglSwapLayerBuffers(window.dc, 1));
+    EXPECT_EQ(window.ScreenPixel(9, 9), 0x00FF00u);
 }
 
 // ---- A machine that sleeps -----------------------------------------------------------------------------------------

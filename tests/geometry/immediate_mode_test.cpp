@@ -159,7 +159,11 @@ std::vector<Point> ShapeFor(GLenum mode, int count) {
                     {float(square % 40) * 4 + corners[i % 4].x, float(square / 40) * 4 + corners[i % 4].y});
                 break;
             }
-            default: points.push_back({float(i / 2) * 2 + 0.5f, i & 1 ? 200.5f : 20.5f});
+            case GL_POINTS: points.push_back({float(i % 250), float(i / 250)}); break;
+            case GL_LINES:  // 3 pixels long, in rows
+                points.push_back({float(i / 2 % 60) * 4 + (i & 1 ? 3.5f : 0.5f), float(i / 2 / 60) * 2 + 0.5f});
+                break;
+            default: points.push_back({float(i / 2) * 500 / float(std::max(count, 250)), i & 1 ? 200.5f : 20.5f});
         }
     }
     return points;
@@ -211,14 +215,14 @@ void AddVertex(const std::vector<Point>& shape, int index) {
 }
 
 // Additive blending shows what is drawn twice or not at all; flat shading shows the vertex that gives the colour.
-TEST_P(ImmediateMode, DrawsEveryPrimitiveOnce) {
+void ExpectEveryPrimitiveOnce() {
     TestWindow window;
     UsePixelCoordinates(256, 256);
     glShadeModel(GL_FLAT);
     glEnable(GL_BLEND);
     glBlendFunc(GL_ONE, GL_ONE);
     for (GLenum mode = GL_POINTS; mode <= GL_POLYGON; ++mode) {
-        for (int count : {1, 2, 3, 4, 5, 35, 36, 37, 38, 39, 40, 72, 100, 250}) {
+        for (int count : {1, 2, 3, 4, 5, 35, 36, 37, 38, 39, 40, 72, 100, 250, 5000}) {
             SCOPED_TRACE(testing::Message() << "mode " << mode << ", " << count << " vertices");
             const std::vector<Point> shape = ShapeFor(mode, count);
             glClear(GL_COLOR_BUFFER_BIT);
@@ -243,6 +247,17 @@ TEST_P(ImmediateMode, DrawsEveryPrimitiveOnce) {
             ASSERT_TRUE(drawn == expected);
         }
     }
+}
+
+TEST_P(ImmediateMode, DrawsEveryPrimitiveOnce) {
+    ExpectEveryPrimitiveOnce();
+}
+
+TEST(ImmediateModeSettings, DrawEveryPrimitiveOnceToo) {
+    UseChip(TransformingChips[1]);
+    Sim::SetDriverValue("GL_Direct_AGP", 1);           // no detour for the vertices
+    Sim::SetDriverValue("GL_Vertex_Block_Size", 256);  // 16 vertices: every primitive goes on in several parts
+    ExpectEveryPrimitiveOnce();
 }
 
 // ---- State changes inside a primitive ------------------------------------------------------------------------------

@@ -449,4 +449,32 @@ TEST_P(FragmentState, PolygonOffsetMovesFilledPolygonsOnly) {
     }
 }
 
+// Outlines come to the chip as lines, like those before them; only they are moved.
+TEST_P(FragmentState, PolygonOffsetMovesOutlines) {
+    if (!Newer()) {
+        return;  // older chips move everything
+    }
+    glEnable(GL_DEPTH_TEST);
+    glDepthFunc(GL_LESS);
+    Clear();
+    glColor3ub(0, 0, 255);
+    Draw();
+    glPolygonMode(GL_FRONT_AND_BACK, GL_LINE);
+    glEnable(GL_POLYGON_OFFSET_LINE);
+    glPolygonOffset(0, -16);
+    glColor3ub(255, 0, 0);
+    for (GLenum mode : {GL_LINES, GL_QUADS, GL_TRIANGLES, GL_LINES}) {
+        const int low = mode == GL_LINES ? 16 : mode == GL_QUADS ? 32 : 48;
+        glBegin(mode);
+        for (const auto& corner : {std::pair(8, low), {48, low}, {48, low + 8}, {8, low + 8}}) {
+            glVertex3f(float(corner.first), float(corner.second), 0.5f);
+        }
+        glEnd();
+    }
+    const Picture picture = DrawnPicture();
+    EXPECT_EQ(picture.At(20, 16), 0x0000FFu);
+    EXPECT_EQ(picture.At(20, 32), 0xFF0000u);
+    EXPECT_EQ(picture.At(20, 48), 0xFF0000u);
+}
+
 }  // namespace

@@ -1,4 +1,6 @@
 // Drawing goes on rightly after states that the chip can't draw in, and beside other contexts.
+#include <algorithm>
+
 #include "support/chips.h"
 
 #include <GL/glext.h>
@@ -83,6 +85,54 @@ TEST_P(StateChanges, WhatTheChipCannotDrawLeavesTheRestAlone) {
             EXPECT_EQ(picture.Count(0xFF0000), 32 * 32);
             EXPECT_EQ(picture.Count(0), 64 * 64 - 32 * 32);
         }
+    }
+}
+
+// The addresses of the registers written between the first two runs of vertices or indices.
+std::vector<uint32_t> RegistersBetweenPrimitives() {
+    const std::vector<uint32_t> stream = Sim::Stream();
+    const auto first = std::find(stream.begin(), stream.end(), 0xB68A0000u);
+    const auto second = first == stream.end() ? first : std::find(first + 1, stream.end(), 0xB68A0000u);
+    EXPECT_NE(second, stream.end());
+    std::vector<uint32_t> registers;
+    for (auto word = first == stream.end() ? first : first + 2 + (first[1] & 0xFFFFF); word < second; ++word) {
+        if ((*word & 0xFFFF0000) == 0x36800000) {
+            registers.push_back(*word++ & 0xFFFF);
+        }
+    }
+    return registers;
+}
+
+TEST_P(StateChanges, SendOnlyWhatChanged) {
+    TestWindow window;
+    const auto has = [](const std::vector<uint32_t>& registers, uint32_t address) {
+        return std::find(registers.begin(), registers.end(), address) != registers.end();
+    };
+    const struct {
+        const char* name;
+        void (*change)();
+        uint32_t sent, unsent;
+    } rows[] = {
+        {"matrix", [] { glRotatef(1, 0, 0, 1); }, 0x95E0, 0x8B20},
+        {"projection", [] { glMatrixMode(GL_PROJECTION), glScalef(1, 1, 0.5f), glMatrixMode(GL_MODELVIEW); }, 0x95A0,
+         0x8B20},
+        {"material", [] { glMaterialf(GL_FRONT, GL_SHININESS, 7); }, 0x9A50, 0x9A10},
+        {"viewport", [] { glViewport(0, 0, 100, 100); }, 0x9408, 0x8B20},
+        {"scissor", [] { glEnable(GL_SCISSOR_TEST), glScissor(0, 0, 9, 9); }, 0x8B64, 0x9408},
+        {"depth", [] { glEnable(GL_DEPTH_TEST); }, 0x8B00, 0x95A0},
+        {"blend", [] { glEnable(GL_BLEND), glBlendFunc(GL_ONE, GL_ONE); }, 0x8B5C, 0x95A0},
+    };
+    for (const auto& row : rows) {
+        SCOPED_TRACE(row.name);
+        glFlush();
+        Sim::ClearStream();
+        glRectf(0, 0, 1, 1);
+        row.change();
+        glRectf(0, 0, 1, 1);
+        glFlush();
+        const std::vector<uint32_t> registers = RegistersBetweenPrimitives();
+        EXPECT_TRUE(has(registers, row.sent));
+        EXPECT_FALSE(has(registers, row.unsent));
     }
 }
 

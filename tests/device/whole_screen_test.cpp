@@ -1,0 +1,136 @@
+// A window that gets the screen for itself: it presents by exchanging images, and may show one for each eye.
+#include <algorithm>
+
+#include "support/test_window.h"
+
+namespace {
+
+using Surface = Sim::SurfaceInfo;
+
+constexpr WindowOptions WholeScreen = {.client = {0, 0, 1024, 768}, .className = "Q3 Arena"};
+
+struct FlipTest : testing::Test {
+    FlipTest() { Sim::SetScreen(1024, 768); }
+
+    static void Draw(const TestWindow& window, float red, float green) {
+        glClearColor(red, green, 0, 1);
+        glClear(GL_COLOR_BUFFER_BIT);
+        EXPECT_TRUE(SwapBuffers(window.dc));
+    }
+};
+
+TEST_F(FlipTest, ExchangesTwoImages) {
+    TestWindow window(WholeScreen);
+    EXPECT_EQ(Sim::FindSurface(Surface::Primary).caps & 0x6218, 0x6218u);
+    const int blits = Sim::CallCount("IDirectDrawSurface7::Blt");
+    Sim::ClearEscapes();
+    Draw(window, 1, 0);
+    EXPECT_EQ(Sim::ScreenPixel(500, 500), 0xFF0000u);
+    const auto escapes = Sim::Escapes();
+    ASSERT_EQ(escapes.size(), 1u);
+    EXPECT_EQ(escapes[0].words[1], 0x1000u);  // tells the display driver who has the screen
+    Draw(window, 0, 1);
+    EXPECT_EQ(Sim::ScreenPixel(500, 500), 0x00FF00u);
+    EXPECT_TRUE(SwapBuffers(window.dc));
+    EXPECT_EQ(Sim::ScreenPixel(500, 500), 0xFF0000u);
+    constexpr long stillDrawing = long(0x8876021C);
+    Sim::Fail("IDirectDrawSurface7::Flip", 0, 3, stillDrawing);
+    EXPECT_TRUE(SwapBuffers(window.dc));
+    EXPECT_EQ(Sim::ScreenPixel(500, 500), 0x00FF00u);
+    EXPECT_EQ(Sim::CallCount("IDirectDrawSurface7::Blt"), blits);
+}
+
+TEST_F(FlipTest, WaitsForTheRetraceWhenAsked) {
+    TestWindow window(WholeScreen);
+    auto setInterval = ExtensionProc<BOOL(WINAPI*)(int)>("wglSwapIntervalEXT");
+    for (const int interval : {0, 1}) {
+        EXPECT_TRUE(setInterval(interval));
+        const uint32_t start = Sim::Clock();
+        SwapBuffers(window.dc);
+        EXPECT_EQ(Sim::Clock() - start >= 16, interval == 1);
+    }
+}
+
+TEST_F(FlipTest, ComesBackAfterALoss) {
+    TestWindow window(WholeScreen);
+    Draw(window, 1, 0);
+    constexpr long surfaceLost = long(0x887601C2);
+    Sim::Fail("IDirectDrawSurface7::Flip", 0, 1, surfaceLost);
+    EXPECT_TRUE(SwapBuffers(window.dc));
+    EXPECT_EQ(Sim::FindSurface(Surface::Primary).caps & 0x18, 0x18u);
+    Draw(window, 0, 1);
+    EXPECT_EQ(Sim::ScreenPixel(500, 500), 0x00FF00u);
+}
+
+TEST_F(FlipTest, IsNotForFramedWindows) {
+    WindowOptions framed = WholeScreen;
+    framed.style = WS_CAPTION | WS_VISIBLE;
+    TestWindow window(framed);
+    const int blits = Sim::CallCount("IDirectDrawSurface7::Blt");
+    Draw(window, 1, 0);
+    EXPECT_GT(Sim::CallCount("IDirectDrawSurface7::Blt"), blits);
+}
+
+std::vector<UINT> Received;
+
+LRESULT CALLBACK NoteMessage(HWND window, UINT message, WPARAM wParam, LPARAM lParam) {
+    Received.push_back(message);
+    return DefWindowProcA(window, message, wParam, lParam);
+}
+
+TEST_F(FlipTest, KeepsTheKeysThatLeaveTheScreen) {
+    WindowOptions options = WholeScreen;
+    options.procedure = NoteMessage;
+    TestWindow window(options);
+    const auto receive = [&](UINT message, WPARAM key) {
+        PumpMessages();
+        Received.clear();
+        PostMessageA(window.window, message, key, 0);
+        PumpMessages();
+        return Received;
+    };
+    EXPECT_EQ(receive(WM_SYSKEYUP, VK_TAB), std::vector<UINT>{WM_USER});
+    EXPECT_EQ(receive(WM_SYSKEYUP, 'A'), std::vector<UINT>{WM_SYSKEYUP});
+    EXPECT_EQ(receive(WM_SYSKEYDOWN, VK_TAB), std::vector<UINT>{WM_SYSKEYDOWN});
+    wglMakeCurrent(nullptr, nullptr);
+    EXPECT_EQ(receive(WM_SYSKEYUP, VK_TAB), std::vector<UINT>{WM_SYSKEYUP});
+}
+
+// ---- Two eyes ------------------------------------------------------------------------------------------------------
+
+int CountImages(uint32_t color) {
+    const auto surfaces = Sim::Surfaces();
+    return int(std::count_if(surfaces.begin(), surfaces.end(), [=](const Surface& surface) {
+        return surface.kind != Surface::Depth && surface.width == 1024 &&
+               (Sim::SurfacePixel(surface, 500, 500) & 0xFFFFFF) == color;
+    }));
+}
+
+TEST_F(FlipTest, ShowsBothEyes) {
+    constexpr UINT stereoChanged = 0x83E7;
+    constexpr uint32_t ownsScreen = 4, stereoShown = 1 << 5;
+    const TestWindow display({.className = "Display", .procedure = NoteMessage, .context = false});
+    Sim::SetChip(7);
+    Sim::SetDriverValue("StereoMode", 1);
+    Sim::SetRegistryValue(Sim::DriverKey, "Vyn.Utility.VAVArevod", DWORD(uintptr_t(display.window)));
+    const auto lastShareWords = [] {
+        const auto escapes = Sim::Escapes();
+        const auto last =
+            std::find_if(escapes.rbegin(), escapes.rend(), [](const auto& escape) { return escape.words[0] == 20; });
+        return last == escapes.rend() ? std::array{0u, 0u} : std::array{last->words[7], last->words[8]};
+    };
+    {
+        TestWindow window(WholeScreen);
+        EXPECT_EQ(lastShareWords(), (std::array{ownsScreen, stereoShown}));
+        PumpMessages();
+        EXPECT_GT(std::count(Received.begin(), Received.end(), stereoChanged), 0);
+        Draw(window, 1, 0);
+        Draw(window, 0, 1);
+        EXPECT_EQ(Sim::ScreenPixel(500, 500), 0x00FF00u);
+        EXPECT_EQ(CountImages(0xFF0000), 2);
+        EXPECT_EQ(CountImages(0x00FF00), 2);
+    }
+    EXPECT_EQ(lastShareWords(), (std::array{0u, 0u}));
+}
+
+}  // namespace
