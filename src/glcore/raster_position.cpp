@@ -79,7 +79,8 @@ template <int N> static void SetRasterPos(GLContext* context, const float* v) {
     procs.light = procs.lightFull;
     const uint32_t needs =
         context->geometry.needs.base | VertexFrontColor | VertexTexCoords | VertexEyeNormal | VertexEyePosition;
-    procs.finish[N - 1](context, &vertex, needs);
+    constexpr FinishProc finish[] = {FinishVertex2, FinishVertex3, FinishVertex4};
+    finish[N - 2](context, &vertex, needs);  // drawn vertices may have nothing to finish
     procs.light = drawingLight;
     RecordHit(context);
 }

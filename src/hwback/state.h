@@ -75,16 +75,6 @@ struct LightRegs {
     float ambient[4], specular[4], diffuse[4];  // 0 to 1
 };
 
-// What texture coordinates that the driver computes need of a vertex.
-enum VertexStageNeed : uint32_t {
-    StageObjectPosition = 1,
-    StageEyePosition = 2,
-    StageEyeNormal = 4,
-    StageWindowPosition = 8,
-};
-// The texture coordinates that a unit's matrix transforms.
-enum TexMatrixMode : uint8_t { TexMatrixST = 0x10, TexMatrixR = 0x20, TexMatrixQ = 0x40 };
-
 using QuadProc = void (*)(GLContext*, Vertex*, Vertex*, Vertex*, Vertex*);
 
 // An emulation takes a texture unit behind those that the application uses.
@@ -116,11 +106,11 @@ struct HwState {
     bool directAllowed;                 // glVertex may write into the chip's vertex data
     Emulation emulation;
     bool emulationUnitOn;
+    uint8_t compareUnit;  // whose depth comparison is emulated
 
     // Texture coordinates that the driver computes although the chip transforms.
     bool vertexStageOn;
-    uint32_t vertexStageNeeds;  // VertexStageNeed
-    uint8_t texMatrixMode[MaxTextureUnits];
+    uint32_t vertexStageNeeds;  // as vertex flags
 
     LightRegs lights[MaxLights];
     int32_t lightCount;

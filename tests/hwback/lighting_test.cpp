@@ -205,6 +205,44 @@ TEST_P(Lighting, ComesBackWithItsAttributes) {
     EXPECT_EQ(ColorOfQuad(), lit);
 }
 
+// The driver lights the raster position by itself.
+TEST_P(Lighting, RasterPositionsAreLitAlike) {
+    const auto expectSame = [](const char* what) {
+        SCOPED_TRACE(what);
+        const uint32_t drawn = ColorOfQuad();
+        float color[4];
+        glRasterPos2f(0.9f, 0.9f);
+        glGetFloatv(GL_CURRENT_RASTER_COLOR, color);
+        const auto byte = [&](int i) { return uint32_t(std::lround(color[i] * 255)); };
+        EXPECT_COLOR(byte(0) << 16 | byte(1) << 8 | byte(2), drawn);
+    };
+    expectSame("defaults");
+    SetMaterial(GL_FRONT, GL_DIFFUSE, 0.4f, 0.2f, 0.1f);
+    SetMaterial(GL_FRONT, GL_SPECULAR, 0.1f, 0.5f, 0.2f);
+    SetMaterial(GL_FRONT, GL_EMISSION, 0, 0, 0.1f);
+    for (float shininess : {0.0f, 1.0f, 5.5f, 30.0f, 128.0f}) {
+        glMaterialf(GL_FRONT, GL_SHININESS, shininess);
+        expectSame("shininess");
+    }
+    SetLight(GL_POSITION, 0, 0, 2, 1);
+    glMaterialf(GL_FRONT, GL_SHININESS, 8);
+    glLightModeli(GL_LIGHT_MODEL_LOCAL_VIEWER, 1);
+    expectSame("a near light and viewer");
+    glLightf(GL_LIGHT0, GL_QUADRATIC_ATTENUATION, 0.2f);
+    glLightf(GL_LIGHT0, GL_SPOT_CUTOFF, 50);
+    glLightf(GL_LIGHT0, GL_SPOT_EXPONENT, 3);
+    expectSame("a cone");
+    for (int i = 0; i < 40; ++i) {  // more than are kept at hand
+        glMaterialf(GL_FRONT, GL_SHININESS, float(i) * 3 + 0.5f);
+        glRasterPos2f(0, 0);
+    }
+    glEnable(GL_COLOR_MATERIAL);
+    glColor3f(0.2f, 0.6f, 0.3f);
+    expectSame("material of the colour");
+    glDisable(GL_LIGHTING);
+    expectSame("no light");
+}
+
 TEST_P(Lighting, ViewportRegisters) {
     SetWindowPos(window.window, nullptr, 0, 0, 800, 600, SWP_NOMOVE | SWP_NOZORDER);
     glViewport(0, 0, 800, 600);

@@ -1,0 +1,140 @@
+// Readies single vertices for use by the driver: their place in the window at once, all else when it is asked for.
+#include "geometry/geometry.h"
+#include "glcore/glcore.h"
+
+// ---- Projection ----------------------------------------------------------------------------------------------------
+
+// Two bits for each axis: below -w, above w. Numbers that are none set no bit.
+static uint32_t FindOutcodes(const float clip[4], int axes) {
+    uint32_t outcodes = 0;
+    for (int axis = 0; axis < axes; ++axis) {
+        outcodes |= uint32_t(clip[axis] < -clip[3]) << (16 + 2 * axis) | uint32_t(clip[axis] > clip[3])
+                                                                             << (17 + 2 * axis);
+    }
+    return outcodes;
+}
+
+static void PlaceInWindow(const GLContext* context, Vertex* vertex, float inverseW) {
+    for (int axis = 0; axis < 3; ++axis) {
+        vertex->window[axis] =
+            vertex->clip[axis] * context->window.scale[axis] * inverseW + context->window.center[axis];
+    }
+}
+
+static uint32_t Project(const GLContext* context, Vertex* vertex, uint32_t outcodes) {
+    vertex->flags |= VertexProjected;
+    vertex->inverseW = vertex->clip[3] == 0 ? 0 : 1 / vertex->clip[3];
+    outcodes |= FindOutcodes(vertex->clip, 3);
+    if (!outcodes) {
+        PlaceInWindow(context, vertex, vertex->inverseW);
+    }
+    return outcodes;
+}
+
+uint32_t ProjectVertex(GLContext* context, Vertex* vertex) {
+    return Project(context, vertex, 0);
+}
+
+uint32_t ProjectVertexNoDivide(GLContext* context, Vertex* vertex) {
+    vertex->flags |= VertexProjected;
+    vertex->inverseW = vertex->clip[3];
+    const uint32_t outcodes = FindOutcodes(vertex->clip, 2);
+    if (!outcodes) {
+        PlaceInWindow(context, vertex, 1);
+    }
+    return outcodes;
+}
+
+static uint32_t ProjectWithUserPlanes(GLContext* context, Vertex* vertex, uint32_t size) {
+    vertex->flags = (vertex->flags & ~(3u << VertexSizeShift)) | (size - 1) << VertexSizeShift;
+    context->geometry.procs.finish[size - 1](context, vertex, VertexEyePosition);
+    uint32_t outcodes = 0;
+    for (int i = 0; i < MaxClipPlanes; ++i) {
+        const float *plane = context->state.transform.clipPlanes[i], *eye = vertex->eye;
+        const bool on = context->state.enable.clipPlanes >> i & 1;
+        if (on && plane[0] * eye[0] + plane[1] * eye[1] + plane[2] * eye[2] + plane[3] * eye[3] < 0) {
+            outcodes |= VertexOutsideUserPlane0 << i;
+        }
+    }
+    outcodes = Project(context, vertex, outcodes);
+    return vertex->flags | outcodes;
+}
+
+uint32_t ProjectVertex2UserClip(GLContext* context, Vertex* vertex) {
+    vertex->object[2] = 0;
+    vertex->object[3] = 1;
+    return ProjectWithUserPlanes(context, vertex, 2);
+}
+
+uint32_t ProjectVertex3UserClip(GLContext* context, Vertex* vertex) {
+    vertex->object[3] = 1;
+    return ProjectWithUserPlanes(context, vertex, 3);
+}
+
+uint32_t ProjectVertex4UserClip(GLContext* context, Vertex* vertex) {
+    return ProjectWithUserPlanes(context, vertex, 4);
+}
+
+// ---- What is asked for ---------------------------------------------------------------------------------------------
+
+static void TransformNormal(GLContext* context, Vertex* vertex) {
+    const MatrixStackEntry* top = ModelViewWithInverse(context);
+    float* normal = vertex->normal;
+    const float* object = vertex->object;
+    if (top->inverse.type == MATRIX_GENERAL) {  // the plane through the vertex is what transforms
+        const float distance = normal[0] * object[0] + normal[1] * object[1] + normal[2] * object[2];
+        normal[3] = object[3] == 0 ? 0 : -distance / object[3];
+    }
+    top->inverse.transform3(normal, normal, &top->inverse);
+    if (context->state.enable.bits & EnableNormalize) {
+        NormalizeVector3(normal, normal);
+    } else if (context->state.enable.bits & EnableRescaleNormal) {
+        for (int i = 0; i < 3; ++i) {
+            normal[i] *= top->normalScale;
+        }
+    }
+}
+
+// The order matters: each step reads what those before it made.
+static void Finish(GLContext* context, Vertex* vertex, uint32_t needs, TransformProc Matrix::*transform) {
+    const uint32_t missing = needs & ~vertex->flags;
+    if (!missing) {
+        return;
+    }
+    const GeometryProcs& procs = context->geometry.procs;
+    if (missing & VertexEyePosition) {
+        const Matrix& modelView = context->matrices.modelView.top->matrix;
+        (modelView.*transform)(vertex->eye, vertex->object, &modelView);
+    }
+    if (missing & VertexEyeNormal) {
+        TransformNormal(context, vertex);
+    }
+    if (missing & VertexFog) {
+        vertex->fog = procs.fogFactor(context, vertex);
+    }
+    if (missing & VertexTexCoords) {
+        procs.texCoords(context, vertex);
+    }
+    if (missing & VertexFrontColor) {
+        procs.light(context, 0, vertex);
+    }
+    if (missing & VertexBackColor) {
+        procs.light(context, 1, vertex);
+    }
+    vertex->flags |= missing;
+}
+
+void FinishVertex2(GLContext* context, Vertex* vertex, uint32_t needs) {
+    vertex->object[2] = 0;
+    vertex->object[3] = 1;
+    Finish(context, vertex, needs, &Matrix::transform2);
+}
+
+void FinishVertex3(GLContext* context, Vertex* vertex, uint32_t needs) {
+    vertex->object[3] = 1;
+    Finish(context, vertex, needs, &Matrix::transform3);
+}
+
+void FinishVertex4(GLContext* context, Vertex* vertex, uint32_t needs) {
+    Finish(context, vertex, needs, &Matrix::transform4);
+}
