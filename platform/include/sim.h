@@ -99,10 +99,8 @@ template <class Function> Function Export(const char* name) {
 ULONG DriverHandle(HGLRC context);
 
 struct LoaderOptions {
-    bool releaseBeforeSwitch = true;    // wglMakeCurrent releases the current context before it sets another
-    bool setNullHandle = false;         // wglMakeCurrent(dc, null) sends handle 0 instead of a release
-    bool copyTable = true;              // copy the entries at return and at each callback; else keep the last address
-    bool forwardProcNoContext = false;  // wglGetProcAddress asks the driver without a current context too
+    bool setNullHandle = false;  // wglMakeCurrent(dc, null) sends handle 0 instead of a release
+    bool copyTable = true;       // copy the entries at return and at each callback; else keep the last address
 };
 LoaderOptions& Loader();
 // Stores a pixel format directly, for device contexts that SetPixelFormat refuses.

@@ -182,7 +182,7 @@ BOOL WINAPI wglMakeCurrent(HDC dc, HGLRC handle) {
     const int format = GetPixelFormat(dc);
     if (format && format != context->pixelFormat) {
         SetLastError(ERROR_INVALID_PIXEL_FORMAT);
-    } else if (format && (context == CurrentThread.context || !Options.releaseBeforeSwitch || ReleaseCurrent())) {
+    } else if (format && (context == CurrentThread.context || ReleaseCurrent())) {
         if (SetContext(dc, context)) {
             return TRUE;
         }
@@ -211,7 +211,7 @@ BOOL WINAPI wglCopyContext(HGLRC first, HGLRC second, UINT mask) {
 }
 
 PROC WINAPI wglGetProcAddress(LPCSTR name) {
-    if (!CurrentThread.context && !Options.forwardProcNoContext) {
+    if (!CurrentThread.context) {
         SetLastError(ERROR_INVALID_HANDLE);
         return nullptr;
     }

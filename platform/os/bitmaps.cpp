@@ -276,6 +276,10 @@ BOOL WINAPI DeleteObject(HGDIOBJ object) {
 }
 
 DWORD WINAPI GetObjectType(HGDIOBJ object) {
+    long answer = 0;  // a test may name the type of what is not built here
+    if (Fails("GetObjectType", &answer)) {
+        return static_cast<DWORD>(answer);
+    }
     UserGuard guard(UserLock);
     if (const DeviceContext* context = FindDeviceContext(static_cast<HDC>(object))) {
         return context->type;

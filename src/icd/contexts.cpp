@@ -60,7 +60,9 @@ void AbandonCurrentContext() {
     if (context->validation.beginState == InsideBegin) {
         context->dispatchInUse->End();
     }
-    ReleaseCurrentContext();
+    if (!ReleaseCurrentContext()) {
+        LeaveThread(context->allocator.owner);
+    }
 }
 
 // Makes a context current that no thread has. The drawable's reference for it is taken already.

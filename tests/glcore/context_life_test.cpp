@@ -5,10 +5,8 @@
 
 namespace {
 
-class ContextLife : public CountedTest {};
-
 // Whichever allocation fails, the call fails or nothing is missing, the next try succeeds, and nothing stays behind.
-TEST_F(ContextLife, SurvivesEveryFailedAllocation) {
+TEST(ContextLife, SurvivesEveryFailedAllocation) {
     int failures = 0;
     for (int skip = 0, untouched = 0; untouched < 3; ++skip) {
         TestWindow window;
@@ -37,7 +35,7 @@ TEST_F(ContextLife, SurvivesEveryFailedAllocation) {
     EXPECT_GT(failures, 10);
 }
 
-TEST_F(ContextLife, NeedsNoWindow) {
+TEST(ContextLife, NeedsNoWindow) {
     BITMAPINFO info = {{sizeof(BITMAPINFOHEADER), 64, 64, 1, 32, BI_RGB}};
     void* pixels;
     HBITMAP bitmap = CreateDIBSection(nullptr, &info, DIB_RGB_COLORS, &pixels, nullptr, 0);

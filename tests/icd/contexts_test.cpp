@@ -24,11 +24,15 @@ TEST(Contexts, RefuseWrongCalls) {
     FormatWindow window(2), otherFormat(6);
     HDC dc = window.dc;
     const ULONG context = CreateContext(dc), other = CreateContext(dc), unknown = 99;
-    HDC notWindow = reinterpret_cast<HDC>(0x1234);
 
     EXPECT_EQ(ErrorOf([&] { return SetContext(dc, unknown); }), Refusal | ERROR_INVALID_HANDLE);
     EXPECT_EQ(ErrorOf([&] { return SetContext(otherFormat.dc, context); }), Refusal | ERROR_INVALID_PIXEL_FORMAT);
-    EXPECT_EQ(ErrorOf([&] { return SetContext(notWindow, context); }), 1u);
+    for (DWORD type : {0, OBJ_METADC, OBJ_ENHMETADC}) {
+        Sim::Fail("GetObjectType", 0, 2, type);
+        EXPECT_EQ(ErrorOf([&] { return SetContext(dc, context); }), 1u);
+        EXPECT_EQ(ErrorOf([&] { return CreateContext(dc); }), Refusal);
+        Sim::StopFailing("GetObjectType");
+    }
     EXPECT_EQ(ErrorOf([&] { return CopyContext(context, other, 0x00100000); }), Refusal | ERROR_INVALID_PARAMETER);
     // Handle 0 names no context, also not the one that threads without a context have.
     for (ULONG handle : {0ul, unknown}) {
@@ -84,10 +88,13 @@ TEST(Contexts, MayBeSetAgainWithoutARelease) {
 // It keeps the context until glEnd; a thread that ends there still gives it back.
 TEST(Contexts, StayInsideAPrimitive) {
     TestWindow window;
+    const ULONG other = CreateContext(window.dc);
     glBegin(GL_TRIANGLES);
     EXPECT_FALSE(wglMakeCurrent(nullptr, nullptr));
     EXPECT_FALSE(wglDeleteContext(window.context));
+    EXPECT_FALSE(SetContext(window.dc, other));
     glEnd();
+    EXPECT_EQ(glGetError(), GLenum(GL_NO_ERROR));
     EXPECT_TRUE(wglMakeCurrent(nullptr, nullptr));
     Sim::RunThread(
         [&] {

@@ -14,6 +14,7 @@ constexpr char ArgumentWords[] =
     "11315331633533224202233354475595222222222222222222222226114222a363a3633333333333122453161313131313131411213422"
     "21111633311112";
 constexpr int EntryCount = sizeof ArgumentWords - 1;
+static_assert(EntryCount == 564);
 
 struct CallResult {
     uint32_t value;

@@ -1,13 +1,13 @@
 // Windows that contexts draw to: they go, and others come in their place, while contexts hold them.
+#include <GL/wglext.h>
+
 #include <memory>
 
 #include "icd/driver_exports.h"
 
 namespace {
 
-using Drawables = CountedTest;
-
-TEST_F(Drawables, GoWithTheirWindow) {
+TEST(Drawables, GoWithTheirWindow) {
     // The drawables of the second class keep their window's handle and hear of its end twice.
     for (const char* className : {"TestWindow", "VglGenericClass"}) {
         FormatWindow parent;
@@ -24,7 +24,7 @@ TEST_F(Drawables, GoWithTheirWindow) {
 }
 
 // A new window may get the handles of one that is gone while a context is still current there.
-TEST_F(Drawables, AreNotTakenForThoseOfAnOlderWindow) {
+TEST(Drawables, AreNotTakenForThoseOfAnOlderWindow) {
     Sim::SetHandleReuse(true);
     auto older = std::make_unique<FormatWindow>(2);
     const HWND handle = older->window;
@@ -35,7 +35,17 @@ TEST_F(Drawables, AreNotTakenForThoseOfAnOlderWindow) {
     EXPECT_TRUE(SetContext(newer.dc, CreateContext(newer.dc)));
 }
 
-TEST_F(Drawables, MayBeBitmapsInMemory) {
+TEST(Drawables, HaveOnlyTheMainPlaneToSwap) {
+    TestWindow window;
+    glClearColor(1, 0, 0, 1);
+    glClear(GL_COLOR_BUFFER_BIT);
+    EXPECT_TRUE(wglSwapLayerBuffers(window.dc, ~WGL_SWAP_MAIN_PLANE));
+    EXPECT_EQ(window.ScreenPixel(0, 0), 0u);
+    EXPECT_TRUE(wglSwapLayerBuffers(window.dc, WGL_SWAP_MAIN_PLANE));
+    EXPECT_EQ(window.ScreenPixel(0, 0), 0xFF0000u);
+}
+
+TEST(Drawables, MayBeBitmapsInMemory) {
     HDC screen = GetDC(nullptr), dc = CreateCompatibleDC(screen);
     HBITMAP bitmap = CreateCompatibleBitmap(screen, 64, 64);
     HGDIOBJ former = SelectObject(dc, bitmap);

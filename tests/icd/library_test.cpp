@@ -3,16 +3,14 @@
 
 namespace {
 
-class Library : public CountedTest {};
-
-TEST_F(Library, FollowsThreads) {
+TEST(Library, FollowsThreads) {
     ASSERT_TRUE(Sim::LoadDriver());
     EXPECT_EQ(Sim::Open().hooks, 1);
     Sim::RunThread([] { EXPECT_EQ(Sim::Open().hooks, 2); });
     EXPECT_EQ(Sim::Open().hooks, 1);
 }
 
-TEST_F(Library, UnloadsWithACurrentContext) {
+TEST(Library, UnloadsWithACurrentContext) {
     TestWindow window;
     auto newBufferRegion = reinterpret_cast<GLuint(APIENTRY*)(GLenum)>(wglGetProcAddress("glNewBufferRegion"));
     EXPECT_TRUE(newBufferRegion(0));
@@ -20,7 +18,7 @@ TEST_F(Library, UnloadsWithACurrentContext) {
     window.context = nullptr;
 }
 
-TEST_F(Library, AnswersThreadsOlderThanItself) {
+TEST(Library, AnswersThreadsOlderThanItself) {
     TestWindow window;
     auto isTexture = reinterpret_cast<GLboolean(APIENTRY*)(GLuint)>(wglGetProcAddress("glIsTextureEXT"));
     auto isObjectBuffer = reinterpret_cast<GLboolean(APIENTRY*)(GLuint)>(wglGetProcAddress("glIsObjectBufferATI"));
@@ -44,7 +42,7 @@ TEST_F(Library, AnswersThreadsOlderThanItself) {
         false);
 }
 
-TEST_F(Library, LetsTheContextOfAnEndedThreadGo) {
+TEST(Library, LetsTheContextOfAnEndedThreadGo) {
     TestWindow window;
     ULONG handle = Sim::DriverHandle(window.context);
     auto setContext = Sim::Export<const void*(WINAPI*)(HDC, ULONG, void*)>("DrvSetContext");
@@ -53,7 +51,7 @@ TEST_F(Library, LetsTheContextOfAnEndedThreadGo) {
     EXPECT_TRUE(wglMakeCurrent(window.dc, window.context));
 }
 
-TEST_F(Library, RefusesToLoadWithoutDirectDraw) {
+TEST(Library, RefusesToLoadWithoutDirectDraw) {
     Sim::Fail("LoadLibraryA", 0, -1);
     EXPECT_FALSE(Sim::LoadDriver());
     EXPECT_EQ(Sim::KeyOpenCount(Sim::DriverKey), 0);

@@ -92,4 +92,15 @@ TEST(PixelFormats, VersionsAndLayerPlanes) {
     EXPECT_TRUE(wglRealizeLayerPalette(window.dc, 1, TRUE));
     EXPECT_EQ(wglGetLayerPaletteEntries(window.dc, 0, 0, 1, nullptr), 0);
     EXPECT_EQ(wglSetLayerPaletteEntries(window.dc, 1, 0, 1, nullptr), 0);
+
+    // A context for a layer gets the buffers of the window's own format.
+    EXPECT_TRUE(SetPixelFormat(window.dc, 6, nullptr));
+    HGLRC context = wglCreateLayerContext(window.dc, 1);
+    ASSERT_TRUE(wglMakeCurrent(window.dc, context));
+    GLint depthBits = 0, stencilBits = 0;
+    glGetIntegerv(GL_DEPTH_BITS, &depthBits);
+    glGetIntegerv(GL_STENCIL_BITS, &stencilBits);
+    EXPECT_EQ(depthBits, 24);
+    EXPECT_EQ(stencilBits, 8);
+    wglDeleteContext(context);
 }

@@ -16,4 +16,23 @@ TEST(WindowHook, PixelFormatsFollowTheDisplayMode) {
     EXPECT_TRUE(SwapBuffers(window.dc));
 }
 
+// A game that has the screen for itself shares it while another program is active.
+TEST(WindowHook, PageFlippingStopsWhileTheGameIsNotActive) {
+    Sim::SetScreen(1024, 768);
+    Sim::SetChip(9);
+    for (const char* className : {"Medal of Honor Allied Assault", "Q3 Arena"}) {
+        TestWindow window({.client = {0, 0, 1024, 768}, .className = className});
+        auto flips = [&] {
+            const int before = Sim::CallCount("IDirectDrawSurface7::Flip");
+            EXPECT_TRUE(SwapBuffers(window.dc));
+            return Sim::CallCount("IDirectDrawSurface7::Flip") > before;
+        };
+        EXPECT_TRUE(flips()) << className;
+        Sim::Deliver(window.window, WM_ACTIVATEAPP, FALSE);
+        EXPECT_FALSE(flips()) << className;
+        Sim::Deliver(window.window, WM_ACTIVATEAPP, TRUE);
+        EXPECT_TRUE(flips()) << className;
+    }
+}
+
 }  // namespace

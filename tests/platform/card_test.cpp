@@ -68,17 +68,22 @@ uint8_t* MapRange(uint32_t chipAddress, uint32_t value) {
     return done ? reinterpret_cast<uint8_t*>(static_cast<uintptr_t>(request[1])) : nullptr;
 }
 
-IDirectDraw7* DirectDraw() {
-    static IDirectDraw7* const object = [] {
-        void* const found = reinterpret_cast<void*>(GetProcAddress(LoadLibraryA("DDRAW.DLL"), "DirectDrawCreateEx"));
-        IDirectDraw7* object = nullptr;
-        reinterpret_cast<decltype(&DirectDrawCreateEx)>(found)(nullptr, reinterpret_cast<void**>(&object),
-                                                               IID_IDirectDraw7, nullptr);
-        object->SetCooperativeLevel(nullptr, DDSCL_NORMAL);
-        return object;
-    }();
-    return object;
-}
+IDirectDraw7* DirectDraw;
+
+struct DirectDrawTest : testing::Test {
+    HMODULE library = LoadLibraryA("DDRAW.DLL");
+
+    DirectDrawTest() {
+        void* const create = reinterpret_cast<void*>(GetProcAddress(library, "DirectDrawCreateEx"));
+        reinterpret_cast<decltype(&DirectDrawCreateEx)>(create)(nullptr, reinterpret_cast<void**>(&DirectDraw),
+                                                                IID_IDirectDraw7, nullptr);
+        DirectDraw->SetCooperativeLevel(nullptr, DDSCL_NORMAL);
+    }
+    ~DirectDrawTest() override {
+        DirectDraw->Release();
+        FreeLibrary(library);
+    }
+};
 
 // 64 x 64 pixels of 32 bits.
 struct TestSurface {
@@ -90,7 +95,7 @@ struct TestSurface {
         DDSURFACEDESC2 description = {.dwSize = sizeof description, .dwFlags = DDSD_CAPS | DDSD_WIDTH | DDSD_HEIGHT};
         description.dwWidth = description.dwHeight = 64;
         description.ddsCaps.dwCaps = DDSCAPS_OFFSCREENPLAIN | DDSCAPS_VIDEOMEMORY;
-        EXPECT_EQ(DirectDraw()->CreateSurface(&description, &surface, nullptr), DD_OK);
+        EXPECT_EQ(DirectDraw->CreateSurface(&description, &surface, nullptr), DD_OK);
         info = Sim::FindSurface(Sim::SurfaceInfo::OffScreen);
         offset = info.offset;
         pitch = static_cast<uint32_t>(info.pitch);
@@ -109,7 +114,7 @@ struct TestSurface {
     }
 };
 
-struct CardTest : testing::TestWithParam<int> {
+struct CardTest : DirectDrawTest {
     TestSurface color, depth;
     bool newer = false;
 
@@ -379,7 +384,7 @@ TEST_F(CardTest, TouchesEachPixelOfAMeshOnce) {
     for (int field = 0; field < 64; ++field) {
         const int i = field % 8, j = field / 8;
         for (const auto& [x, y] : {corner(i, j), corner(i + 1, j), corner(i, j + 1), corner(i + 1, j),
-                                  corner(i + 1, j + 1), corner(i, j + 1)}) {
+                                   corner(i + 1, j + 1), corner(i, j + 1)}) {
             vertices.insert(vertices.end(), {Word(x), Word(y), 0, 0x00010101});
         }
     }
@@ -392,13 +397,13 @@ TEST_F(CardTest, TouchesEachPixelOfAMeshOnce) {
     const float low = 8, high = 20;
     vertices.clear();
     for (const auto& [x, y] : {std::pair{low, low},
-                              {high, low},
-                              {high, low},
-                              {high, high},
-                              {high, high},
-                              {low, high},
-                              {low, high},
-                              {low, low}}) {
+                               {high, low},
+                               {high, low},
+                               {high, high},
+                               {high, high},
+                               {low, high},
+                               {low, high},
+                               {low, low}}) {
         vertices.insert(vertices.end(), {Word(x), Word(y), 0, 0x00010101});
     }
     State().Set(0x8B00, 2).Set(0x8B5C, 0x100011).Set(0x8AE8, 0x40000004).Vertices(vertices).Send();

@@ -5,8 +5,8 @@
 
 namespace {
 
-// One program with a DirectDraw object at the normal level. What it leaves open fails the test.
-class DirectDraw : public CountedTest {
+// One program with a DirectDraw object at the normal level.
+class DirectDraw : public testing::Test {
 protected:
     void SetUp() override {
         library = LoadLibraryA("DDRAW.DLL");
@@ -19,7 +19,6 @@ protected:
     void TearDown() override {
         EXPECT_EQ(0u, object->Release());
         FreeLibrary(library);
-        CountedTest::TearDown();
     }
 
     IDirectDrawSurface7* Create(DWORD caps, DWORD width, DWORD height, HRESULT expected = DD_OK) {

@@ -76,8 +76,15 @@ TEST(Kernel, ProcessesShareNamedObjects) {
     EXPECT_EQ(OpenFileMappingA(FILE_MAP_ALL_ACCESS, FALSE, "Shared block"), nullptr);
     mapping = CreateShared(&error);
     EXPECT_EQ(error, ERROR_SUCCESS);
-    EXPECT_EQ(View(mapping)->values[0], 0);
+    Shared* fresh = View(mapping);
+    EXPECT_EQ(fresh->values[0], 0);
     EXPECT_EQ(shared->values[0], 7);
+    for (Shared* view : {shared, fresh}) {
+        UnmapViewOfFile(view);
+    }
+    for (HANDLE handle : {mapping, mutex, event}) {
+        CloseHandle(handle);
+    }
 }
 
 TEST(Kernel, ThreadLocalSlotsLieInTheEnvironmentBlock) {
@@ -112,10 +119,10 @@ TEST(Kernel, ThreadLocalSlotsLieInTheEnvironmentBlock) {
     EXPECT_EQ(outside, 64u);
     TlsSetValue(outside, &first);
     EXPECT_EQ(TlsGetValue(outside), &first);
+    TlsFree(outside);
 }
 
 TEST(Kernel, ThreadsRunAndSignalTheirEnd) {
-    const Sim::OpenObjects atStart = Sim::Open();
     struct Work {
         HANDLE mutex;
         int count;
@@ -145,7 +152,6 @@ TEST(Kernel, ThreadsRunAndSignalTheirEnd) {
     EXPECT_EQ(work.count, 4000);
     EXPECT_FALSE(ReleaseMutex(work.mutex));
     CloseHandle(work.mutex);
-    EXPECT_EQ(Sim::Open(), atStart);
 }
 
 TEST(Kernel, CriticalSectionsReportTheirMisuse) {
@@ -172,7 +178,6 @@ TEST(Kernel, CriticalSectionsReportTheirMisuse) {
     DeleteCriticalSection(&second);
     EnterCriticalSection(&second);
     EXPECT_EQ(Sim::TakeFaults().size(), 1u);  // no longer there
-    EXPECT_EQ(Sim::Open().criticalSections, 0);
 }
 
 TEST(Kernel, CallsFailAsAsked) {
@@ -189,7 +194,6 @@ TEST(Kernel, CallsFailAsAsked) {
     EXPECT_EQ(Sim::Describe(Sim::Open()), "2 global blocks");
     GlobalFree(block);
     GlobalFree(last);
-    EXPECT_EQ(Sim::Open(), Sim::OpenObjects{});
 
     Sim::Fail("CreateFileA", 0, -1, ERROR_SHARING_VIOLATION);
     for (int i = 0; i < 3; ++i) {
@@ -241,7 +245,6 @@ TEST(Kernel, RegistryAnswers) {
     Sim::RemoveRegistryKey(Sim::DriverKey);
     EXPECT_EQ(query(key, "Vyn.3D.NumTex", &value), ERROR_FILE_NOT_FOUND);
     EXPECT_EQ(query("..\\..", "", &value), ERROR_FILE_NOT_FOUND);
-    EXPECT_EQ(Sim::Open().registryKeys, 0);
 }
 
 TEST(Kernel, LibrariesAndMemory) {

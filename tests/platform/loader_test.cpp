@@ -3,9 +3,7 @@
 
 #include "support/test_window.h"
 
-using LoaderTest = CountedTest;
-
-TEST_F(LoaderTest, WindowKeepsItsFirstPixelFormat) {
+TEST(LoaderTest, WindowKeepsItsFirstPixelFormat) {
     TestWindow window({.context = false});
     EXPECT_EQ(GetPixelFormat(window.dc), 0);
     EXPECT_EQ(wglCreateContext(window.dc), nullptr);
@@ -18,7 +16,7 @@ TEST_F(LoaderTest, WindowKeepsItsFirstPixelFormat) {
     EXPECT_EQ(GetPixelFormat(window.dc), 2);
 }
 
-TEST_F(LoaderTest, ChoosesTheNearestPixelFormat) {
+TEST(LoaderTest, ChoosesTheNearestPixelFormat) {
     TestWindow window({.context = false});
     const struct {
         DWORD flags;
@@ -46,7 +44,7 @@ TEST_F(LoaderTest, ChoosesTheNearestPixelFormat) {
     }
 }
 
-TEST_F(LoaderTest, ContextBelongsToOneThread) {
+TEST(LoaderTest, ContextBelongsToOneThread) {
     TestWindow window;
     EXPECT_EQ(wglGetCurrentContext(), window.context);
     EXPECT_EQ(wglGetCurrentDC(), window.dc);
@@ -64,7 +62,7 @@ TEST_F(LoaderTest, ContextBelongsToOneThread) {
     EXPECT_NE(glGetString(GL_VERSION), nullptr);
 }
 
-TEST_F(LoaderTest, RefusesWhatIsNoContextOrDoesNotFit) {
+TEST(LoaderTest, RefusesWhatIsNoContextOrDoesNotFit) {
     TestWindow window, other({.className = "Other", .pixelFormat = 2});
     EXPECT_FALSE(wglMakeCurrent(window.dc, other.context));
     EXPECT_EQ(GetLastError(), ERROR_INVALID_PIXEL_FORMAT);
@@ -79,7 +77,7 @@ TEST_F(LoaderTest, RefusesWhatIsNoContextOrDoesNotFit) {
 }
 
 // The driver may change its table at any call that validates; both ways to follow it reach the same functions.
-TEST_F(LoaderTest, CallsGoThroughTheDriversTable) {
+TEST(LoaderTest, CallsGoThroughTheDriversTable) {
     for (bool copies : {true, false}) {
         Sim::Loader().copyTable = copies;
         TestWindow window;
@@ -95,7 +93,7 @@ TEST_F(LoaderTest, CallsGoThroughTheDriversTable) {
     }
 }
 
-TEST_F(LoaderTest, DriverCanBeLoadedAgain) {
+TEST(LoaderTest, DriverCanBeLoadedAgain) {
     {
         TestWindow window;
         Sim::UnloadDriver();

@@ -2,6 +2,7 @@
 #include <gtest/gtest.h>
 #include <sim.h>
 
+#include <algorithm>
 #include <atomic>
 #include <climits>
 #include <thread>
@@ -50,19 +51,31 @@ LRESULT CALLBACK Procedure(HWND window, UINT message, WPARAM wParam, LPARAM lPar
 class User : public testing::Test {
 protected:
     void SetUp() override {
-        Register("Test", CreateSolidBrush(RGB(0, 128, 255)));
+        Register("Test", background);
         Register("Bare", nullptr, CS_OWNDC);
+    }
+    void TearDown() override {
+        Seen = nullptr;
+        std::for_each(windows.begin(), windows.end(), DestroyWindow);  // some are gone already
+        UnregisterClass("Test", nullptr);
+        UnregisterClass("Bare", nullptr);
+        DeleteObject(background);
     }
     static void Register(const char* name, HBRUSH background, UINT style = 0) {
         const WNDCLASS windowClass = {style, Procedure, 0, 0, nullptr, nullptr, nullptr, background, nullptr, name};
         ASSERT_NE(RegisterClass(&windowClass), 0);
     }
     // A borderless window, unless another style is asked for.
-    static HWND Make(const char* title, RECT place, DWORD style = WS_POPUP | WS_VISIBLE, HWND parent = nullptr,
-                     const char* className = "Test") {
-        return CreateWindow(className, title, style, place.left, place.top, place.right - place.left,
-                            place.bottom - place.top, parent, nullptr, nullptr, nullptr);
+    HWND Make(const char* title, RECT place, DWORD style = WS_POPUP | WS_VISIBLE, HWND parent = nullptr,
+              const char* className = "Test") {
+        windows.push_back(CreateWindow(className, title, style, place.left, place.top, place.right - place.left,
+                                       place.bottom - place.top, parent, nullptr, nullptr, nullptr));
+        return windows.back();
     }
+
+private:
+    const HBRUSH background = CreateSolidBrush(RGB(0, 128, 255));
+    std::vector<HWND> windows;
 };
 
 std::string Text(const std::vector<RECT>& parts) {
@@ -123,6 +136,7 @@ TEST_F(User, ClientAreaIsWhatWasAskedFor) {
             EXPECT_TRUE(SetWindowPos(window, nullptr, INT_MAX, INT_MIN, INT_MAX, -5, 0));
             GetClientRect(window, &client);
             EXPECT_EQ(client.bottom, 0);
+            DestroyWindow(window);
         }
     }
 }
@@ -138,10 +152,10 @@ template <int Number> LRESULT CALLBACK Hook(int code, WPARAM wParam, LPARAM lPar
 
 TEST_F(User, HooksSeeSentMessagesOnly) {
     const HWND window = Make("a", {0, 0, 10, 10});
-    const Sim::OpenObjects before = Sim::Open();
+    const int before = Sim::Open().hooks;
     const HHOOK first = SetWindowsHookExA(WH_CALLWNDPROC, Hook<1>, nullptr, GetCurrentThreadId());
     const HHOOK second = SetWindowsHookExA(WH_CALLWNDPROC, Hook<2>, nullptr, GetCurrentThreadId());
-    EXPECT_EQ(Sim::Open().hooks, before.hooks + 2);
+    EXPECT_EQ(Sim::Open().hooks, before + 2);
     EXPECT_EQ(SendMessage(window, WM_USER, 5, 0), 6);
     EXPECT_EQ(HookCalls, (std::vector{2, 1}));
     MSG message;
@@ -154,7 +168,6 @@ TEST_F(User, HooksSeeSentMessagesOnly) {
     EXPECT_EQ(HookCalls, (std::vector{2, 1, 1}));
     EXPECT_TRUE(UnhookWindowsHookEx(first));
     EXPECT_FALSE(UnhookWindowsHookEx(first));
-    EXPECT_EQ(Sim::Open(), before);
 }
 
 LRESULT CALLBACK ReplaceMessage(int code, WPARAM wParam, LPARAM lParam) {
@@ -165,11 +178,12 @@ LRESULT CALLBACK ReplaceMessage(int code, WPARAM wParam, LPARAM lParam) {
 
 TEST_F(User, RetrievalHookChangesMessages) {
     const HWND window = Make("a", {0, 0, 10, 10});
-    SetWindowsHookExA(WH_GETMESSAGE, ReplaceMessage, nullptr, GetCurrentThreadId());
+    const HHOOK hook = SetWindowsHookExA(WH_GETMESSAGE, ReplaceMessage, nullptr, GetCurrentThreadId());
     PostMessage(window, WM_SYSKEYDOWN, 9, 0);
     MSG message;
     ASSERT_TRUE(GetMessage(&message, window, WM_SYSKEYDOWN, WM_SYSKEYDOWN));
     EXPECT_EQ(message.message, static_cast<UINT>(WM_USER));
+    UnhookWindowsHookEx(hook);
 }
 
 TEST_F(User, QuitComesAfterThePostedMessages) {
@@ -308,11 +322,11 @@ TEST_F(User, CompatibleBitmapTellsTheScreensFormat) {
         }
         EXPECT_TRUE(DeleteObject(bitmap));
     }
+    ReleaseDC(nullptr, dc);
 }
 
 // A section of 5 x 3 pixels whose upper left pixel is painted white: where it lies, and what GetObject tells.
 TEST_F(User, DibSectionsOfEveryDepthAndDirection) {
-    const Sim::OpenObjects before = Sim::Open();
     for (const WORD bits : {1, 8, 16, 24, 32}) {
         for (const LONG height : {3, -3}) {
             BITMAPINFO info = {{sizeof info.bmiHeader, 5, height, 1, bits}, {}};
@@ -347,7 +361,6 @@ TEST_F(User, DibSectionsOfEveryDepthAndDirection) {
             EXPECT_TRUE(DeleteObject(bitmap) && DeleteObject(white) && DeleteDC(dc));
         }
     }
-    EXPECT_EQ(Sim::Open(), before) << Sim::Describe(Sim::Open());
     const BITMAPINFO huge = {{sizeof huge.bmiHeader, 0x7FFFFFFF, 0x7FFFFFFF, 1, 32}, {}};
     EXPECT_EQ(CreateDIBSection(nullptr, &huge, DIB_RGB_COLORS, nullptr, nullptr, 0), nullptr);
 }

@@ -65,8 +65,3 @@ uint32_t ReadPixel(int x, int y) {
     glReadPixels(x, y, 1, 1, GL_RGBA, GL_UNSIGNED_BYTE, color);
     return static_cast<uint32_t>(color[3]) << 24 | color[0] << 16 | color[1] << 8 | color[2];
 }
-
-void CountedTest::TearDown() {
-    Sim::UnloadDriver();
-    EXPECT_EQ(Sim::Describe(Sim::Open()), Sim::Describe(start));
-}

@@ -46,13 +46,3 @@ uint32_t ReadPixel(int x, int y);
 template <class Function> Function ExtensionProc(const char* name) {
     return reinterpret_cast<Function>(reinterpret_cast<void*>(wglGetProcAddress(name)));
 }
-
-// For tests that must leave nothing open: unloads the driver at the end and compares the counts with those at the
-// start.
-class CountedTest : public testing::Test {
-protected:
-    void TearDown() override;
-
-private:
-    const Sim::OpenObjects start = Sim::Open();
-};

@@ -39,7 +39,6 @@ TEST(ErrorLog, GoesToAFileWithALevel) {
     EXPECT_EQ(Sim::DebugOutput(), "OGL ERR:three\n");
     EXPECT_EQ(LogFile(), "WGL Message:two\nOGL ERR:three\nWGL Message:" + std::string(246, 'x') + "\n");
     CloseErrorLog();
-    EXPECT_EQ(Sim::Open().handles, 0);
 }
 
 }  // namespace

@@ -94,6 +94,7 @@ TEST(DrawableRecord, TellsAContextThatRefusedToGo) {
     LockDrawable(context->buffers.drawable, context);
     UnlockDrawable(context->buffers.drawable);
     EXPECT_EQ(Resizes, 1);
+    EXPECT_TRUE(DllMain(GetModuleHandleA(nullptr), DLL_PROCESS_DETACH, nullptr));
 }
 
 TEST(DrawableRecord, GathersSwapRectangles) {

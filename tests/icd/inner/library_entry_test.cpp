@@ -73,6 +73,10 @@ TEST(LibraryEntry, HoldsSubmissionWhileTheMachineSleeps) {
         EXPECT_EQ(SubmissionOn, submissionOn) << event;
         EXPECT_EQ(Config.dumpStart, dumpStart) << event;
     }
+    // A negative code is for other hooks only.
+    CWPSTRUCT resume = {0, PBT_APMRESUMESUSPEND, WM_POWERBROADCAST, nullptr};
+    WindowHookProc(-1, 0, reinterpret_cast<LPARAM>(&resume));
+    EXPECT_FALSE(SubmissionOn);
     // A message may still come when the thread has left the library.
     EXPECT_TRUE(Notify(DLL_THREAD_DETACH));
     CWPSTRUCT message = {0, 0, WM_PAINT, nullptr};

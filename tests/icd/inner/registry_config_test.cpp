@@ -109,7 +109,6 @@ TEST(RegistryConfig, BrokenRegistry) {
     Sim::RemoveRegistryKey(map);
     ReadRegistryConfig();
     EXPECT_EQ(Config.commandMode, 2u);
-    EXPECT_EQ(Sim::Open().registryKeys, 0);
 }
 
 // Old systems can't tell whether they are 64-bit ones.
@@ -127,7 +126,6 @@ TEST(RegistryConfig, AsksForA64BitSystem) {
     EXPECT_EQ(Sim::DebugOutput(),
               " Load kernel32.dll succeess but there is no IsWow64Process function exist. \n"
               " Can't load kernel32.dll \n");
-    EXPECT_EQ(Sim::Open().libraries, 0);
 }
 
 }  // namespace
