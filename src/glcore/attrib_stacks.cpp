@@ -379,8 +379,6 @@ void FreeAttribStacks(GLContext* context) {
     AttribStacks& stacks = context->stacks;
     FreeLevels(context, stacks.base, context->limits.attribStackDepth);
     FreeLevels(context, stacks.clientBase, context->limits.clientAttribStackDepth);
-    if (stacks.copied) {
-        context->allocator.release(context, stacks.copied);
-        stacks.copied = nullptr;
-    }
+    context->allocator.release(context, stacks.copied);
+    stacks.copied = nullptr;
 }

@@ -25,7 +25,7 @@ static constexpr Switch Switches[] = {
     {GL_LIGHTING, EnableLighting, DIRTY_LIGHTING},
     {GL_CULL_FACE, EnableCullFace, DIRTY_CULL},
     {GL_ALPHA_TEST, EnableAlphaTest, DIRTY_BLEND},
-    {GL_FOG, EnableFog, DIRTY_FOG},
+    {GL_FOG, EnableFog, DIRTY_FOG | DIRTY_GENERIC},
     {GL_LIGHT0, 1, DIRTY_LIGHTING, MaxLights, &EnableState::lights},
     {GL_SCISSOR_TEST, EnableScissorTest, DIRTY_SCISSOR},
     {GL_STENCIL_TEST, EnableStencilTest, DIRTY_DEPTH | DIRTY_GENERIC},
@@ -84,21 +84,14 @@ static bool IsBarred(GLenum cap) {
 void UpdateVertexNeedFlags(GLContext* context) {
     const uint32_t enables = context->state.enable.bits;
     const LightModelParams& model = context->state.lighting.model;
-    const struct {
-        bool on;
-        uint32_t flag;
-    } needs[] = {
-        {(enables & EnableLighting) != 0, TnlNeedLighting},
-        {(enables & EnableNormalize) != 0, TnlNeedNormalize},
-        {(enables & EnableRescaleNormal) != 0, TnlNeedRescale},
-        {(enables & EnableColorMaterial) != 0, TnlNeedColorMaterial},
-        {model.localViewer, TnlNeedLocalViewer},
-        {model.twoSide, TnlNeedTwoSide},
-        {model.colorControl == GL_SEPARATE_SPECULAR_COLOR, TnlNeedSeparateSpecular},
-    };
-    for (const auto& need : needs) {
-        SetBits(context->hw.tnlNeeds, need.flag, need.on);
-    }
+    uint32_t& needs = context->hw.tnlNeeds;
+    SetBits(needs, TnlNeedLighting, enables & EnableLighting);
+    SetBits(needs, TnlNeedNormalize, enables & EnableNormalize);
+    SetBits(needs, TnlNeedRescale, enables & EnableRescaleNormal);
+    SetBits(needs, TnlNeedColorMaterial, enables & EnableColorMaterial);
+    SetBits(needs, TnlNeedLocalViewer, model.localViewer);
+    SetBits(needs, TnlNeedTwoSide, model.twoSide);
+    SetBits(needs, TnlNeedSeparateSpecular, model.colorControl == GL_SEPARATE_SPECULAR_COLOR);
 }
 
 void ColorMaterialChanged(GLContext* context) {

@@ -286,7 +286,9 @@ template <class T> static void SetFog(GLenum pname, const T* params) {
     }
     fog.linearScale = fog.end == fog.start ? 0 : 1 / (fog.end - fog.start);
     if (memcmp(&fog, &before, sizeof fog) != 0) {  // applications set it for every frame
-        MarkDirty(context, DIRTY_FOG | DIRTY_PROGRAM);
+        // Vertices that the driver fogs have a procedure for each mode.
+        const uint32_t generic = fog.mode != before.mode ? uint32_t(DIRTY_GENERIC) : 0;
+        MarkDirty(context, generic | DIRTY_FOG | DIRTY_PROGRAM);
     }
 }
 

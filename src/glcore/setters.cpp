@@ -414,7 +414,7 @@ void APIENTRY ExecHint(GLenum target, GLenum mode) {
         {GL_POINT_SMOOTH_HINT, &HintState::pointSmooth, DIRTY_POINT},
         {GL_LINE_SMOOTH_HINT, &HintState::lineSmooth, DIRTY_LINE},
         {GL_POLYGON_SMOOTH_HINT, &HintState::polygonSmooth, DIRTY_POLYGON},
-        {GL_FOG_HINT, &HintState::fog, DIRTY_FOG},
+        {GL_FOG_HINT, &HintState::fog, DIRTY_FOG | DIRTY_GENERIC},
         {GL_GENERATE_MIPMAP_HINT_SGIS, &HintState::generateMipmap, DIRTY_GENERIC},
         {GL_TEXTURE_COMPRESSION_HINT, &HintState::textureCompression, DIRTY_GENERIC},
     };
