@@ -485,13 +485,7 @@ void HwClearDepth(SwDepthBuffer* buffer) {
 void PrepareHwClear(GLContext* context) {
     PrepareOperation(context);
     DeviceState& device = context->device;
-    if (device.dropQueue) {
-        FlushCommandBuffer(context);
-        // The window's new size too: the old one may reach beyond the new surfaces.
-        DrawableBuffers* drawable = context->buffers.drawable;
-        LockDrawable(drawable, context);
-        UnlockDrawable(drawable);
-    }
+    TakeUpNewBuffers(context);
     if (device.fullStateRequest) {
         EmitFullHwState(context);
     }

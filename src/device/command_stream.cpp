@@ -184,6 +184,7 @@ static void CompleteReservedBlock(GLContext* context, uint32_t bytes) {
     PadCommandBuffer8(context);
     agp.indexCount = 0;
     agp.reservedBlock = nullptr;
+    context->geometry.batch.writeLimit = nullptr;  // glVertex has to look before it goes on
 }
 
 void EndPrimAgp(GLContext* context, bool immediate) {
@@ -195,6 +196,7 @@ void EndPrimAgp(GLContext* context, bool immediate) {
         device.queue.cursor = agp.reservedBlock ? agp.reservedBlock : device.queue.cursor;
         agp.reservedBlock = nullptr;
         agp.indexCount = 0;
+        context->geometry.batch.writeLimit = nullptr;
         return;
     }
     if (agp.reservedBlock) {
@@ -320,6 +322,17 @@ void PrepareOperation(GLContext* context) {
     if (context->device.queue.cursor > context->device.queue.limit) {
         FlushCommandBuffer(context);
     }
+}
+
+void TakeUpNewBuffers(GLContext* context) {
+    if (!context->device.dropQueue) {
+        return;
+    }
+    FlushCommandBuffer(context);
+    // The window's new size too: the old one may reach beyond the new surfaces.
+    DrawableBuffers* drawable = context->buffers.drawable;
+    LockDrawable(drawable, context);
+    UnlockDrawable(drawable);
 }
 
 void FlushCommandBuffer(GLContext* context) {

@@ -81,6 +81,8 @@ void ClosePrimitive(GLContext* context);
 void PrepareOperation(GLContext* context);
 // Closes and submits the queue.
 void FlushCommandBuffer(GLContext* context);
+// When the window's buffers were made anew: forgets the commands that name the old ones, and learns the new size.
+void TakeUpNewBuffers(GLContext* context);
 
 // ---- Dumps ---------------------------------------------------------------------------------------------------------
 

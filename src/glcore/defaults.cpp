@@ -20,10 +20,8 @@ template <class T> static bool Allocate(GLContext* context, T*& pointer, size_t 
 }
 
 template <class T> static void Release(GLContext* context, T*& pointer) {
-    if (pointer) {
-        context->allocator.release(context, const_cast<void*>(static_cast<const void*>(pointer)));
-        pointer = nullptr;
-    }
+    context->allocator.release(context, pointer);
+    pointer = nullptr;
 }
 
 // ---- Creation ------------------------------------------------------------------------------------------------------

@@ -116,6 +116,9 @@ void MultMatrixTyped(Matrix* target, const Matrix* factor) {
 }
 
 void InvertMatrix(Matrix* destination, const Matrix* source) {
+    if (source->type == MATRIX_IDENTITY) {
+        return MakeIdentityMatrix(destination);
+    }
     destination->type = source->type;
     double a[4][4];  // a[column][row]
     for (int i = 0; i < 16; ++i) {

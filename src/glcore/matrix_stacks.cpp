@@ -24,15 +24,19 @@ void PickCombinedMatrixProcs(GLContext* context, Matrix* combined) {
     context->hw.generatedCodeDirty |= TnlDirtyModelView;
 }
 
-void ValidateModelViewInverse(GLContext* context, MatrixStackEntry* entry) {
-    InvertMatrix(&entry->inverse, &entry->matrix);
-    const float* m = entry->inverse.m;
-    const double length = std::sqrt(double(m[2]) * m[2] + double(m[6]) * m[6] + double(m[10]) * m[10]);
-    entry->normalScale = length == 0 ? 1 : float(1 / length);
-    SetInverseTransformProcs(&entry->inverse);
-    entry->inverseStale = false;
-    context->hw.dirty |= REG_DIRTY_NORMAL_MATRIX;
-    context->hw.generatedCodeDirty |= TnlDirtyModelView;
+MatrixStackEntry* ModelViewWithInverse(GLContext* context) {
+    MatrixStackEntry* top = context->matrices.modelView.top;
+    if (top->inverseStale) {
+        InvertMatrix(&top->inverse, &top->matrix);
+        const float* m = top->inverse.m;
+        const double length = std::sqrt(double(m[2]) * m[2] + double(m[6]) * m[6] + double(m[10]) * m[10]);
+        top->normalScale = length == 0 ? 1 : float(1 / length);
+        SetInverseTransformProcs(&top->inverse);
+        top->inverseStale = false;
+        context->hw.dirty |= REG_DIRTY_NORMAL_MATRIX;
+        context->hw.generatedCodeDirty |= TnlDirtyModelView;
+    }
+    return top;
 }
 
 // ---- What a change of each kind of matrix brings with it -----------------------------------------------------------
@@ -203,11 +207,10 @@ void APIENTRY ExecLoadIdentity(void) {
     if (!context) {
         return;
     }
-    MatrixStackEntry* top = TopOfMode(context);
-    MakeIdentityMatrix(&top->matrix);
+    MakeIdentityMatrix(&TopOfMode(context)->matrix);
     MatrixChanged(context);
     if (context->state.transform.matrixMode == GL_MODELVIEW) {
-        ValidateModelViewInverse(context, top);  // known at no cost, and most often wanted next
+        ModelViewWithInverse(context);  // known at no cost; a singular matrix will keep it
     }
 }
 
@@ -426,7 +429,6 @@ static bool AllocStack(GLContext* context, MatrixStack* stack, int depth) {
     }
     MakeIdentityMatrix(&stack->top->matrix);
     SetTransformProcs(&stack->top->matrix);
-    stack->top->normalScale = 1;
     return true;
 }
 
@@ -453,7 +455,8 @@ bool AllocMatrixStacks(GLContext* context) {
     MatrixStackEntry* modelView = context->matrices.modelView.top;
     MakeIdentityMatrix(&modelView->combined);
     SetTransformProcs(&modelView->combined);
-    ValidateModelViewInverse(context, modelView);
+    modelView->inverseStale = true;
+    ModelViewWithInverse(context);
     return true;
 }
 

@@ -214,12 +214,9 @@ enum TexUnitEnableBit : uint32_t {
 
 struct EnableState {
     uint32_t bits;     // EnableBit, in use
-    uint32_t appBits;  // blend and lighting as the application set them
+    uint32_t appBits;  // the same as the application set them
     uint32_t texUnits[MaxTextureUnits];
-    uint32_t lights, clipPlanes;
-    uint32_t pixelPath;  // stays 0: no entry point sets the imaging switches
-    uint16_t map1, map2;
-    uint16_t multisample;
+    uint32_t lights, clipPlanes, map1, map2, multisample;
 };
 
 // Everything that glPushAttrib can save.

@@ -154,6 +154,17 @@ TEST(State, TheErrorStaysUntilItIsRead) {
     EXPECT_EQ(glGetError(), GLenum(GL_NO_ERROR));
 }
 
+TEST(State, RenderModesNeedTheirBuffer) {
+    TestWindow window;
+    for (GLenum mode : {GL_SELECT, GL_FEEDBACK}) {
+        EXPECT_EQ(glRenderMode(mode), 0);
+        EXPECT_EQ(glGetError(), GLenum(GL_INVALID_OPERATION));
+        EXPECT_EQ(Int(GL_RENDER_MODE), int(mode));  // all the same
+    }
+    EXPECT_EQ(glRenderMode(GL_RENDER), 0);
+    EXPECT_EQ(glGetError(), GLenum(GL_NO_ERROR));
+}
+
 // ---- Setters -------------------------------------------------------------------------------------------------------
 
 struct SetterCase {
@@ -285,6 +296,10 @@ TEST(Setters, RefuseWhatIsWrongAndChangeNothing) {
         {"SGIS texture unit", [=] { selectTexture(GL_TEXTURE0_ARB); }, GL_INVALID_ENUM},
         {"SGIS texture unit 3", [=] { selectTexture(0x8361); }, GL_INVALID_OPERATION},
         {"render mode", [] { glRenderMode(GL_FILL); }, GL_INVALID_ENUM},
+        {"light without values", [] { glLightfv(GL_LIGHT0, GL_SHININESS, nullptr); }, GL_INVALID_ENUM},
+        {"model without values", [] { glLightModeliv(GL_SHININESS, nullptr); }, GL_INVALID_ENUM},
+        {"material without values", [] { glMaterialiv(GL_FRONT, GL_POSITION, nullptr); }, GL_INVALID_ENUM},
+        {"fog without values", [] { glFogfv(GL_FOG, nullptr); }, GL_INVALID_ENUM},
         {"string", [] { EXPECT_EQ(glGetString(GL_FRONT), nullptr); }, GL_INVALID_ENUM},
         {"queried material", [&] { glGetMaterialfv(GL_FRONT_AND_BACK, GL_AMBIENT, nullptr); }, GL_INVALID_ENUM},
         {"queried light", [&] { glGetLightfv(GL_LIGHT7 + 1, GL_AMBIENT, nullptr); }, GL_INVALID_ENUM},
