@@ -15,7 +15,7 @@ constexpr DWORD BusyWordTimeout = 10000;  // a holder may be in a long wait of i
 
 RingLock::RingLock(GLContext* context) : context(context) {
     SharedQueueBlock* shared = context->device.shared;
-    bool& waiting = context->device.agp.waiting;
+    bool waiting = false;
     const DWORD start = GetTickCount();
     while (InterlockedExchange(&shared->busy, 1u) != 0) {
         if (!waiting) {
@@ -29,7 +29,6 @@ RingLock::RingLock(GLContext* context) : context(context) {
         Sleep(waited != 0);
     }
     if (waiting) {
-        waiting = false;
         InterlockedDecrement(&shared->waiterCount);
     }
 }

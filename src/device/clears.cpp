@@ -348,7 +348,7 @@ static ClearRect ColorClearRect(const GLContext* context) {
 void HwClearFront(SwColorBuffer* buffer) {
     GLContext* context = buffer->context;
     const ClearRect rect = ColorClearRect(context);
-    context->buffers.lock(context, MaskFront);
+    LockBuffers(context, MaskFront);
     const DrawableBuffers* drawable = context->buffers.drawable;
     const bool byEngine = buffer->record->surface && !buffer->record->side.lockScratch && ChipFamily >= 1024;
     for (uint32_t i = drawable->clipRectCount; i-- > 0;) {
@@ -362,16 +362,16 @@ void HwClearFront(SwColorBuffer* buffer) {
             SwClearColor(buffer, piece.x0, piece.y0, piece.x1, piece.y1);
         }
     }
-    context->buffers.unlock(context, MaskFront);
+    UnlockBuffers(context, MaskFront);
     FinishClear(context);
 }
 
 static void ClearByProcessor(SwColorBuffer* buffer, const ClearRect& rect) {
     GLContext* context = buffer->context;
     context->procs.finishEngine(context);
-    context->buffers.lock(context, MaskBack);
+    LockBuffers(context, MaskBack);
     SwClearColor(buffer, rect.x0, rect.y0, rect.x1, rect.y1);
-    context->buffers.unlock(context, MaskBack);
+    UnlockBuffers(context, MaskBack);
 }
 
 void HwClearBack(SwColorBuffer* buffer) {
@@ -456,9 +456,9 @@ void HwClearDepth(SwDepthBuffer* buffer) {
     }
     if (!record->surface) {
         context->procs.finishEngine(context);
-        context->buffers.lock(context, MaskDepth);
+        LockBuffers(context, MaskDepth);
         SwClearDepth(buffer, window.x0, window.y0, window.x1, window.y1);
-        return context->buffers.unlock(context, MaskDepth);
+        return UnlockBuffers(context, MaskDepth);
     }
     const double depth = context->state.depth.clear;
     const uint32_t stored = EncodeDepth(context, depth);

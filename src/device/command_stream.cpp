@@ -50,7 +50,6 @@ static void OpenInlinePacket(GLContext* context, uint32_t code, bool first) {
     if (device.openState == 1) {
         device.closeHook = HwPrimFuncs.end[first ? 0 : 1];
         WritePacketHeader(context, 0);
-        queue.packetStart = queue.cursor;
         queue.countWord = queue.cursor - 1;
     }
 }
@@ -58,7 +57,7 @@ static void OpenInlinePacket(GLContext* context, uint32_t code, bool first) {
 void EndPrimInline(GLContext* context, bool immediate) {
     DeviceState& device = context->device;
     CommandQueue& queue = device.queue;
-    const auto count = static_cast<uint32_t>(queue.cursor - queue.packetStart);
+    const auto count = static_cast<uint32_t>(queue.cursor - queue.countWord) - 1;
     device.openState = 0;
     if (count == 0) {
         queue.cursor -= 2;  // the header
@@ -335,6 +334,12 @@ void TakeUpNewBuffers(GLContext* context) {
     UnlockDrawable(drawable);
 }
 
+// Sent or not, the queue's commands are done with. Others may use the engine before the next ones.
+static void EmptyQueue(DeviceState& device) {
+    device.queue.cursor = device.queue.base;
+    device.fullStateRequest = true;
+}
+
 void FlushCommandBuffer(GLContext* context) {
     DeviceState& device = context->device;
     CommandQueue& queue = device.queue;
@@ -347,8 +352,7 @@ void FlushCommandBuffer(GLContext* context) {
     const bool hadCommands = queue.cursor != queue.base;
     if (device.dropQueue) {
         device.dropQueue = false;
-        device.fullStateRequest = true;  // its registers were among what goes
-        queue.cursor = queue.base;
+        EmptyQueue(device);
     }
     if (BuffersRevalidated && (hadCommands || !device.bufferMode)) {
         BuffersRevalidated = false;
@@ -370,5 +374,5 @@ void FlushCommandBuffer(GLContext* context) {
         device.agp.slotHeld = false;
     }
     DumpCommandQueue(context);
-    queue.cursor = queue.base;
+    EmptyQueue(device);
 }
