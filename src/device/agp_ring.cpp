@@ -22,10 +22,11 @@ RingLock::RingLock(GLContext* context) : context(context) {
             waiting = true;
             InterlockedIncrement(&shared->waiterCount);
         }
-        if (GetTickCount() - start > BusyWordTimeout) {
+        const DWORD waited = GetTickCount() - start;
+        if (waited > BusyWordTimeout) {
             break;  // the process that held the ring is gone
         }
-        Sleep(0);
+        Sleep(waited != 0);
     }
     if (waiting) {
         waiting = false;

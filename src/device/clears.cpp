@@ -302,7 +302,7 @@ static void BuildHwClearPacket(GLContext* context, const HwClear& clear) {
     rect.x1 += xOffset;
     WriteClearQuad(context, WriteClearClip(context, rect), clear.depth, clear.color);
     context->hw.dirty |= REG_DIRTY_ENABLE0 | REG_DIRTY_ENABLE1 | REG_DIRTY_DEPTH | REG_DIRTY_COLORBUF |
-                         REG_DIRTY_STENCIL | REG_DIRTY_CLIP;
+                         REG_DIRTY_STENCIL | REG_DIRTY_CLIP | REG_DIRTY_BUFCTL;
 }
 
 // ---- Colour --------------------------------------------------------------------------------------------------------
@@ -429,6 +429,7 @@ static void HwClearCoarseZ(GLContext* context, uint32_t coarse, uint32_t stored)
         WriteRegister(context, REG_SYNC, 0x80000005);
     }
     HwPrimFuncs.endSequenceA(context);
+    context->hw.dirty |= REG_DIRTY_BUFCTL;
 }
 
 // The whole surface with its coarse companion. Where the companion can hold the value exactly, it alone need be reset
@@ -487,7 +488,6 @@ void PrepareHwClear(GLContext* context) {
     TakeUpNewBuffers(context);
     if (device.fullStateRequest) {
         EmitFullHwState(context);
-        context->hw.dirty &= device.tnlOff ? uint32_t(REG_DIRTY_TNL) : 0u;
     }
     if (device.fsaaOn) {
         FsaaExpandForHw(context);

@@ -49,7 +49,7 @@ void ChooseDepthFormat(GLContext* context, SwDepthBuffer* buffer) {
     if (bits > 16 && bits <= 24) {
         context->hw.built[REG_STENCIL_0] = 0x03000000;
     }
-    if (ChipFamily < 1024) {
+    if (ChipFamily < 1024 || context->visual.memoryDC) {
         return;
     }
     buffer->clear = HwClearDepth;
@@ -92,7 +92,7 @@ void EnableStencilInDepthBuffer(GLContext* context) {
     context->appPatchFlags |= PatchStencilInDepth;
     device.depthWords = DepthWords::WithStencil;
     FormatDepthBuffer(&context->buffers.depth, DepthWords::WithStencil);
-    if (ChipFamily >= 1024) {
+    if (ChipFamily >= 1024 && !context->visual.memoryDC) {
         context->buffers.depth.clear = HwClearDepth;
     }
 }

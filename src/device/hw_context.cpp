@@ -149,11 +149,14 @@ static bool DecAccessNesting(GLContext* context) {
 // Makes the buffer objects that the visual asks for.
 static void SetupContextBuffersHw(GLContext* context) {
     BufferState& buffers = context->buffers;
-    const Visual& visual = context->visual;
+    Visual& visual = context->visual;
+    visual.memoryDC = buffers.drawable->visual.memoryDC;
     InitColorBuffer(&buffers.front, context);
     InitColorBuffer(&buffers.back, context);
-    buffers.front.clear = HwClearFront;
-    buffers.back.clear = HwClearBack;
+    if (!visual.memoryDC) {
+        buffers.front.clear = HwClearFront;
+        buffers.back.clear = HwClearBack;
+    }
     if (visual.hasAccum) {
         InitAccumBuffer(&buffers.accum, context);
     }
