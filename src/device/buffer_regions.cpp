@@ -155,14 +155,14 @@ static void CopyRectMemory(GLContext* context, const BufferRegion* region, const
                            const RegionCopy& copy, bool toBuffer) {
     const uint32_t mask = RegionMask(region->type);
     context->procs.finishEngine(context);
-    context->buffers.lock(context, mask);
+    LockBuffers(context, mask);
     const int size = region->bytesPerPixel;
     for (int row = 0; row < copy.height; ++row) {
         uint8_t* stored = region->pixels + (copy.regionY + row) * region->pitch + copy.regionX * size;
         uint8_t* drawn = buffer->address + (copy.bufferY + row) * buffer->pitchBytes + copy.bufferX * size;
         memcpy(toBuffer ? drawn : stored, toBuffer ? stored : drawn, size_t(copy.width) * size_t(size));
     }
-    context->buffers.unlock(context, mask);
+    UnlockBuffers(context, mask);
 }
 
 static void CopyRegion(GLContext* context, const BufferRegion* region, const BufferRecord* buffer,

@@ -69,12 +69,6 @@ bool InitGenericContextObjects(GLContext* context) {
     context->window.originYF = float(context->window.originY);
     context->lifecycle.copyState = CopyContextState;
     InstallSoftwareProcs(context);
-    BufferState& buffers = context->buffers;
-    buffers.lock = LockBuffers;
-    buffers.unlock = UnlockBuffers;
-    buffers.lockContext = LockContextBuffers;
-    buffers.unlockContext = UnlockContextBuffers;
-
     SpanState& span = context->raster.span;
     SelectState& select = context->geometry.select;
     return Allocate(context, context->stacks.base, size_t(limits.attribStackDepth)) &&

@@ -24,7 +24,9 @@ constexpr GLenum FirstTextureSGIS = 0x835E;  // the older extension's names of t
 
 // Has the next drawing call validate these groups of state.
 inline void MarkDirty(GLContext* context, uint32_t groups, uint32_t tables = 0) {
-    context->validation.beginState = NeedsValidation;
+    if (context->validation.beginState != InsideBegin) {  // glEnd looks at the groups
+        context->validation.beginState = NeedsValidation;
+    }
     context->validation.dirtyGroups |= groups;
     context->validation.dirtyTables |= tables;
 }
