@@ -102,8 +102,6 @@ void TransformPlane(float out[4], const float v[4], const Matrix& matrix);  // r
 void NormalizeVector3(float out[3], const float in[3]);
 int FloorLog2(uint32_t value);
 
-void PickMatrixProcs(GLContext* context, Matrix* matrix);
-void PickCombinedMatrixProcs(GLContext* context, Matrix* combined);
 // The top modelview entry, with its inverse and normal scale up to date.
 MatrixStackEntry* ModelViewWithInverse(GLContext* context);
 

@@ -8,17 +8,17 @@
 
 // ---- Procedures that depend on a matrix ----------------------------------------------------------------------------
 
-void PickMatrixProcs(GLContext* context, Matrix* matrix) {
+static void PickMatrixProcs(GLContext* context, Matrix* matrix) {
     SetTransformProcs(matrix);
     if (context->state.transform.matrixMode == GL_TEXTURE) {
         context->procs.pickTexGen(context);  // an identity texture matrix is skipped
     }
 }
 
-void PickCombinedMatrixProcs(GLContext* context, Matrix* combined) {
-    const MatrixState& matrices = context->matrices;
-    ComputeMatrixProductType(combined, &matrices.modelView.top->matrix, &matrices.projection.top->matrix);
-    SetTransformProcs(combined);
+void PickCombinedMatrixProcs(GLContext* context) {
+    MatrixStackEntry* modelView = context->matrices.modelView.top;
+    modelView->combined.type = std::min(modelView->matrix.type, context->matrices.projection.top->matrix.type);
+    SetTransformProcs(&modelView->combined);
     context->procs.pickProject(context);
     context->hw.dirty |= REG_DIRTY_PROJECTION | REG_DIRTY_NORMAL_MATRIX;
     context->hw.generatedCodeDirty |= TnlDirtyModelView;
@@ -54,23 +54,7 @@ static void CombineWithProjection(GLContext* context) {
     const MatrixStackEntry* projection = context->matrices.projection.top;
     modelView->projectionSequence = projection->projectionSequence;
     MultMatrix(&modelView->combined, &modelView->matrix, &projection->matrix);
-    PickCombinedMatrixProcs(context, &modelView->combined);
-}
-
-static void NumberProjection(GLContext* context) {
-    MatrixState& matrices = context->matrices;
-    matrices.projection.top->projectionSequence = ++matrices.nextProjectionSequence;
-    if (matrices.nextProjectionSequence != 0) {
-        return;
-    }
-    // The counter came round: number the projections anew, and have every modelview entry combine again.
-    for (int i = 0; i < context->limits.modelViewStackDepth; ++i) {
-        matrices.modelView.base[i].projectionSequence = 0;
-    }
-    for (int i = 0; i < context->limits.projectionStackDepth; ++i) {
-        matrices.projection.base[i].projectionSequence = i + 1;
-    }
-    matrices.nextProjectionSequence = context->limits.projectionStackDepth + 1;
+    PickCombinedMatrixProcs(context);
 }
 
 static void ModelViewChanged(GLContext* context) {
@@ -80,7 +64,7 @@ static void ModelViewChanged(GLContext* context) {
 }
 
 static void ProjectionChanged(GLContext* context) {
-    NumberProjection(context);
+    context->matrices.projection.top->projectionSequence = ++context->matrices.lastProjectionSequence;
     CombineWithProjection(context);
     context->hw.generatedCodeDirty |= TnlDirtyProjection;
 }
@@ -150,7 +134,7 @@ static bool Pop(MatrixStack* stack) {
 static void CombineAfterPop(GLContext* context) {
     MatrixStackEntry* modelView = context->matrices.modelView.top;
     if (modelView->projectionSequence == context->matrices.projection.top->projectionSequence) {
-        PickCombinedMatrixProcs(context, &modelView->combined);
+        PickCombinedMatrixProcs(context);
     } else {
         CombineWithProjection(context);
     }
@@ -263,7 +247,7 @@ template <class Multiply> static void MultCurrentMatrix(GLContext* context, Mult
     MarkProgramMatrices(context);
     MarkDirty(context, DIRTY_TRANSFORM);
     multiply(&top->combined);
-    PickCombinedMatrixProcs(context, &top->combined);
+    PickCombinedMatrixProcs(context);
 }
 
 static void MultCurrentMatrixBy(GLContext* context, const Matrix& factor) {
@@ -407,12 +391,7 @@ void APIENTRY ExecOrtho(GLdouble left, GLdouble right, GLdouble bottom, GLdouble
     ortho.m[12] = float(-(right + left) / dx);
     ortho.m[13] = float(-(top + bottom) / dy);
     ortho.m[14] = float(-(zFar + zNear) / dz);
-    const ViewportState& viewport = context->state.viewport;
-    const bool pixelExact =
-        left == 0 && bottom == 0 && right == viewport.width && top == viewport.height && zNear <= 0 && zFar >= 0;
-    ortho.type = pixelExact ? MATRIX_PIXEL_ORTHO : MATRIX_SCALE_TRANSLATE;
-    ortho.viewportWidth = uint16_t(viewport.width);
-    ortho.viewportHeight = uint16_t(viewport.height);
+    ortho.type = MATRIX_SCALE_TRANSLATE;
     MultCurrentMatrixBy(context, ortho);
 }
 

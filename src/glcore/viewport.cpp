@@ -2,7 +2,7 @@
 #include <algorithm>
 
 #include "device/device.h"
-#include "glcore/glcore.h"
+#include "glcore/matrix.h"
 #include "icd/entries.h"
 
 // ---- Viewport and depth range --------------------------------------------------------------------------------------
@@ -25,7 +25,7 @@ void ApplyViewport(GLContext* context) {
         window.scale[1] = halfHeight;
         window.center[1] = viewport.y + window.originYF + halfHeight;
     }
-    PickCombinedMatrixProcs(context, &context->matrices.modelView.top->combined);
+    PickCombinedMatrixProcs(context);
 
     if (context->device.fsaaOn) {  // the supersampled image is twice as high, and in mode 1 twice as wide
         auto enlarge = [&window](int axis, float origin) {
