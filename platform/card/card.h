@@ -15,4 +15,7 @@ void Submit(const uint32_t* words, uint32_t count, bool addressesAreProcess);
 void Finish();
 bool Idle();
 
+// Off for benchmarks, which leave out what the card does.
+extern bool DrawingOn;
+
 }  // namespace Card

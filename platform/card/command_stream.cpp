@@ -15,13 +15,13 @@
 namespace Card {
 
 StreamPosition CurrentPosition;
+bool DrawingOn = true;
 
 namespace {
 
 // What Sim::Stream answers. A long run forgets its oldest words.
 std::vector<uint32_t> Received;
 constexpr size_t ReceivedLimit = 4 << 20;
-bool DrawingOn = true;
 
 // Written to REG_SYNC: clears the coarse depth, and the depth surface when its value was given.
 constexpr uint32_t FastDepthClear = 0x80000005;

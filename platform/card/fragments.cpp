@@ -15,27 +15,32 @@ namespace {
 
 // ---- Surfaces
 
-bool FindTarget(const Surface& surface, int bytesPerPixel, const char* user, Target* target) {
-    const VideoMemory::Surface* found = VideoMemory::Find(surface.offset, 1);
+// By the first pixel that may be drawn.
+bool FindTarget(const Surface& surface, int bytesPerPixel, const Rectangle& clip, const char* user, Target* target) {
+    const uint32_t pixel = surface.offset + static_cast<uint32_t>(clip.top) * surface.pitch +
+                           static_cast<uint32_t>(clip.left * bytesPerPixel);
+    const VideoMemory::Surface* found = VideoMemory::Find(pixel, 1);
     if (!found || surface.offset % static_cast<uint32_t>(bytesPerPixel)) {
         Fault(std::string(user) + " at offset " + std::to_string(surface.offset) + " is no pixel of a live surface");
         return false;
     }
-    *target = {VideoMemory::Base() + surface.offset, surface.pitch, found->offset + found->size - surface.offset};
+    const auto first = static_cast<int32_t>(found->offset - surface.offset);
+    *target = {VideoMemory::Base() + static_cast<int32_t>(surface.offset), surface.pitch, first,
+               first + static_cast<int32_t>(found->size)};
     return true;
 }
 
 // The first pixel of a run; null when the run leaves the surface. After that fault the target takes no more pixels.
 uint8_t* RowOf(Target& target, const Run& run, int bytes) {
-    const uint64_t first = uint64_t{static_cast<uint32_t>(run.y)} * target.pitch + static_cast<uint32_t>(run.x * bytes);
-    if (first + static_cast<uint32_t>(run.count * bytes) > target.room) {
-        if (target.start) {
+    const int64_t first = int64_t{run.y} * target.pitch + run.x * bytes;
+    if (first < target.first || first + run.count * bytes > target.end) {
+        if (target.origin) {
             Fault("pixel " + std::to_string(run.x) + ", " + std::to_string(run.y) + " lies outside its surface");
         }
         target = {};
         return nullptr;
     }
-    return target.start + first;
+    return target.origin + first;
 }
 
 int DepthBytes(const DrawState& state) {
@@ -380,14 +385,19 @@ bool TestsLate(const Drawing& drawing) {
 }  // namespace
 
 bool PrepareDrawing(const DrawState& state, Drawing* drawing) {
+    if (state.clip.left >= state.clip.right || state.clip.top >= state.clip.bottom) {
+        return false;
+    }
     drawing->state = state;
     drawing->outputCount = state.secondEye ? 2 : 1;
     const Surface colors[] = {state.color, state.secondColor}, depths[] = {state.depth, state.secondDepth};
     for (int i = 0; i < drawing->outputCount; ++i) {
         Output& output = drawing->outputs[i];
         output = {};
-        if ((state.colorMask && !FindTarget(colors[i], state.colorFormat.bytes, "colour buffer", &output.color)) ||
-            (NeedsDepth(state) && !FindTarget(depths[i], DepthBytes(state), "depth buffer", &output.depth))) {
+        if ((state.colorMask &&
+             !FindTarget(colors[i], state.colorFormat.bytes, state.clip, "colour buffer", &output.color)) ||
+            (NeedsDepth(state) &&
+             !FindTarget(depths[i], DepthBytes(state), state.clip, "depth buffer", &output.depth))) {
             return false;
         }
     }

@@ -10,11 +10,11 @@
 
 namespace Card {
 
-// The memory of a surface that a primitive may touch.
+// The memory of a surface that a primitive may touch. A window's pixel 0, 0 may lie outside the screen.
 struct Target {
-    uint8_t* start;  // of pixel 0, 0
+    uint8_t* origin;  // of pixel 0, 0
     uint32_t pitch;
-    uint32_t room;  // bytes from there to the end of the surface
+    int32_t first, end;  // the surface's bytes, from there
 };
 
 // One set of surfaces for each eye.

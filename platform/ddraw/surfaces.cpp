@@ -348,6 +348,9 @@ HRESULT BlitSurface(Surface& target, const RECT* to, Surface* source, const RECT
     if (!CardDone(flags & DDBLT_WAIT)) {
         return DDERR_WASSTILLDRAWING;
     }
+    if (!Card::DrawingOn) {
+        return DD_OK;
+    }
     for (const RECT& part : parts) {
         if (fills) {
             Fill(target, part, effects->dwFillColor);

@@ -44,6 +44,10 @@ template <class Integer> inline Integer Round(double value) {
     return Truncate<Integer>(value < 0 ? value - 0.5 : value + 0.5);
 }
 
+template <class Word> inline void SetBits(Word& word, uint32_t bits, bool on) {
+    word = Word(on ? word | bits : word & ~bits);
+}
+
 // Reads a value from an address without alignment.
 template <class T> inline T Load(const void* address) {
     T value;

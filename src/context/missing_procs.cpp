@@ -33,9 +33,6 @@ MISSING void RebuildAlphaTestTable(GLContext*) {}
 MISSING void TransformLightsToObject(GLContext*) {}
 MISSING void PickClipInterpProcs(GLContext*) {}
 MISSING void ValidateVertexArrays(GLContext*) {}
-MISSING void ValidateHwCullFace(GLContext*) {}
-MISSING void ValidateHwPolygonOffset(GLContext*) {}
-MISSING void ValidateHwLineStipple(GLContext*) {}
 MISSING void SwRenderPointPlain(GLContext*, Vertex*) {}
 MISSING void SwRenderPointTex(GLContext*, Vertex*) {}
 MISSING void SwRenderPointFog(GLContext*, Vertex*) {}
@@ -44,7 +41,6 @@ MISSING void SwRenderPointAntialiasedRGBA(GLContext*, Vertex*) {}
 MISSING void SwRenderPointAntialiasedIndex(GLContext*, Vertex*) {}
 MISSING void DrawPointPixel(GLContext*, Vertex*) {}
 MISSING void DrawPointSquare(GLContext*, Vertex*) {}
-MISSING void TexCoordAllUnits(GLContext*, Vertex*) {}
 MISSING void LazyRenderPoint(GLContext*, Vertex*) {}
 MISSING void FeedbackPoint(GLContext*, Vertex*) {}
 MISSING void SelectPoint(GLContext*, Vertex*) {}
@@ -69,29 +65,6 @@ MISSING void LazyRenderTriangle(GLContext*, Vertex*, Vertex*, Vertex*) {}
 MISSING void FeedbackTriangle(GLContext*, Vertex*, Vertex*, Vertex*) {}
 MISSING void SelectTriangle(GLContext*, Vertex*, Vertex*, Vertex*) {}
 MISSING void ClipTriangle(GLContext*, Vertex*, Vertex*, Vertex*, uint32_t) {}
-MISSING uint32_t ProjectVertex(GLContext*, Vertex*) {
-    return 0;
-}
-MISSING uint32_t ProjectVertexNoDivide(GLContext*, Vertex*) {
-    return 0;
-}
-MISSING uint32_t ProjectVertex2UserClip(GLContext*, Vertex*) {
-    return 0;
-}
-MISSING uint32_t ProjectVertex3UserClip(GLContext*, Vertex*) {
-    return 0;
-}
-MISSING uint32_t ProjectVertex4UserClip(GLContext*, Vertex*) {
-    return 0;
-}
-MISSING void FinishVertex2(GLContext*, Vertex*, uint32_t) {}
-MISSING void FinishVertex3(GLContext*, Vertex*, uint32_t) {}
-MISSING void FinishVertex4(GLContext*, Vertex*, uint32_t) {}
-MISSING void TexGenGeneral(GLContext*, int, Vertex*) {}
-MISSING void TexGenEyeLinearST(GLContext*, int, Vertex*) {}
-MISSING void TexGenObjectLinearST(GLContext*, int, Vertex*) {}
-MISSING void TexGenSphereMapST(GLContext*, int, Vertex*) {}
-MISSING void TexCoordCopy(GLContext*, int, Vertex*) {}
 
 #define MISSING_STAGE(Name)         \
     MISSING bool Name(GLContext*) { \
@@ -205,9 +178,6 @@ MISSING bool IsTextureComplete(GLContext*, TextureObject*) {
 MISSING GLenum TextureBaseFormat(const GLContext*, const TextureObject*) {
     return GL_RGBA;
 }
-MISSING void SetHwClipRect(GLContext*, int, int, int, int) {}
-MISSING void LockBuffers(GLContext*, uint32_t) {}
-MISSING void UnlockBuffers(GLContext*, uint32_t) {}
 MISSING void DrawPixelsGeneric(GLContext*, GLsizei, GLsizei, GLenum, GLenum, const void*, bool) {}
 MISSING void ReadPixelsGeneric(GLContext*, GLint, GLint, GLsizei, GLsizei, GLenum, GLenum, void*) {}
 MISSING void CopyPixelsGeneric(GLContext*, GLint, GLint, GLsizei, GLsizei, GLenum) {}

@@ -15,20 +15,20 @@ constexpr DWORD BusyWordTimeout = 10000;  // a holder may be in a long wait of i
 
 RingLock::RingLock(GLContext* context) : context(context) {
     SharedQueueBlock* shared = context->device.shared;
-    bool& waiting = context->device.agp.waiting;
+    bool waiting = false;
     const DWORD start = GetTickCount();
     while (InterlockedExchange(&shared->busy, 1u) != 0) {
         if (!waiting) {
             waiting = true;
             InterlockedIncrement(&shared->waiterCount);
         }
-        if (GetTickCount() - start > BusyWordTimeout) {
+        const DWORD waited = GetTickCount() - start;
+        if (waited > BusyWordTimeout) {
             break;  // the process that held the ring is gone
         }
-        Sleep(0);
+        Sleep(waited != 0);
     }
     if (waiting) {
-        waiting = false;
         InterlockedDecrement(&shared->waiterCount);
     }
 }

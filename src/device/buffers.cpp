@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "context/context.h"
+#include "device/hw_context.h"
 #include "device/surfaces.h"
 #include "glcore/glcore.h"
 #include "icd/entries.h"
@@ -57,7 +58,6 @@ void MakeCurrentGeneric(GLContext* context) {
     DrawableLock lock(drawable);
     window.drawableWidth = drawable->width;
     window.drawableHeight = drawable->height;
-    context->buffers.changedMask = drawable->mask;
     ForEachBuffer(context, drawable, [context](SwBuffer* buffer, BufferRecord* record) {
         if (buffer->attach) {
             buffer->attach(buffer, record, context);
@@ -109,7 +109,6 @@ bool RevalidateContextBuffers(GLContext* context) {
         return false;
     }
     DrawableLock lock(drawable);
-    context->buffers.changedMask = drawable->mask;
     bool ok = true;
     ForEachBuffer(context, drawable, [&](SwBuffer* buffer, BufferRecord*) {
         if (buffer->update) {
@@ -172,32 +171,24 @@ static void UnlockRecords(GLContext* context, uint32_t mask) {
 
 void LockBuffers(GLContext* context, uint32_t mask) {
     BufferState& buffers = context->buffers;
-    for (;;) {
-        LockDrawable(buffers.drawable, context);
-        if (buffers.nest && buffers.nest(context)) {
-            return;
-        }
-        if (LockRecords(context, mask)) {
-            break;
-        }
+    LockDrawable(buffers.drawable, context);
+    if (buffers.lockNesting++ > 0) {
+        return;
+    }
+    while (!LockRecords(context, mask)) {
         // Lost surfaces are made anew under the process lock, which is never taken inside a drawable's.
-        if (buffers.unnest) {
-            buffers.unnest(context);
-        }
+        --buffers.lockNesting;
         UnlockDrawable(buffers.drawable);
         RestoreDrawableSurfaces(buffers.drawable);
+        LockDrawable(buffers.drawable, context);
+        ++buffers.lockNesting;
     }
-    if (buffers.beginAccess) {
-        buffers.beginAccess(context);
-    }
+    FollowFrontBuffer(context);
 }
 
 void UnlockBuffers(GLContext* context, uint32_t mask) {
     BufferState& buffers = context->buffers;
-    if (buffers.accessNesting == 1 && buffers.endAccess) {
-        buffers.endAccess(context);
-    }
-    if (!buffers.unnest || !buffers.unnest(context)) {
+    if (--buffers.lockNesting == 0) {
         UnlockRecords(context, mask);
     }
     UnlockDrawable(buffers.drawable);

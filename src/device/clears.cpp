@@ -32,11 +32,7 @@ static ClearRect Intersect(const ClearRect& a, const RECT& b) {
             std::min(a.y1, int(b.bottom))};
 }
 
-// A supersampled image has this many of its pixels in one of the window's.
-struct Magnification {
-    int x, y;
-};
-static Magnification SurfaceMagnification(const GLContext* context) {
+Magnification SurfaceMagnification(const GLContext* context) {
     const uint32_t mode = Config.fsaaMode;
     if (!context->device.fsaaOn || mode == 4 || mode == 19) {
         return {1, 1};
@@ -302,7 +298,7 @@ static void BuildHwClearPacket(GLContext* context, const HwClear& clear) {
     rect.x1 += xOffset;
     WriteClearQuad(context, WriteClearClip(context, rect), clear.depth, clear.color);
     context->hw.dirty |= REG_DIRTY_ENABLE0 | REG_DIRTY_ENABLE1 | REG_DIRTY_DEPTH | REG_DIRTY_COLORBUF |
-                         REG_DIRTY_STENCIL | REG_DIRTY_CLIP;
+                         REG_DIRTY_STENCIL | REG_DIRTY_CLIP | REG_DIRTY_BUFCTL;
 }
 
 // ---- Colour --------------------------------------------------------------------------------------------------------
@@ -348,7 +344,7 @@ static ClearRect ColorClearRect(const GLContext* context) {
 void HwClearFront(SwColorBuffer* buffer) {
     GLContext* context = buffer->context;
     const ClearRect rect = ColorClearRect(context);
-    context->buffers.lock(context, MaskFront);
+    LockBuffers(context, MaskFront);
     const DrawableBuffers* drawable = context->buffers.drawable;
     const bool byEngine = buffer->record->surface && !buffer->record->side.lockScratch && ChipFamily >= 1024;
     for (uint32_t i = drawable->clipRectCount; i-- > 0;) {
@@ -362,16 +358,16 @@ void HwClearFront(SwColorBuffer* buffer) {
             SwClearColor(buffer, piece.x0, piece.y0, piece.x1, piece.y1);
         }
     }
-    context->buffers.unlock(context, MaskFront);
+    UnlockBuffers(context, MaskFront);
     FinishClear(context);
 }
 
 static void ClearByProcessor(SwColorBuffer* buffer, const ClearRect& rect) {
     GLContext* context = buffer->context;
     context->procs.finishEngine(context);
-    context->buffers.lock(context, MaskBack);
+    LockBuffers(context, MaskBack);
     SwClearColor(buffer, rect.x0, rect.y0, rect.x1, rect.y1);
-    context->buffers.unlock(context, MaskBack);
+    UnlockBuffers(context, MaskBack);
 }
 
 void HwClearBack(SwColorBuffer* buffer) {
@@ -429,6 +425,7 @@ static void HwClearCoarseZ(GLContext* context, uint32_t coarse, uint32_t stored)
         WriteRegister(context, REG_SYNC, 0x80000005);
     }
     HwPrimFuncs.endSequenceA(context);
+    context->hw.dirty |= REG_DIRTY_BUFCTL;
 }
 
 // The whole surface with its coarse companion. Where the companion can hold the value exactly, it alone need be reset
@@ -455,9 +452,9 @@ void HwClearDepth(SwDepthBuffer* buffer) {
     }
     if (!record->surface) {
         context->procs.finishEngine(context);
-        context->buffers.lock(context, MaskDepth);
+        LockBuffers(context, MaskDepth);
         SwClearDepth(buffer, window.x0, window.y0, window.x1, window.y1);
-        return context->buffers.unlock(context, MaskDepth);
+        return UnlockBuffers(context, MaskDepth);
     }
     const double depth = context->state.depth.clear;
     const uint32_t stored = EncodeDepth(context, depth);
@@ -484,16 +481,9 @@ void HwClearDepth(SwDepthBuffer* buffer) {
 void PrepareHwClear(GLContext* context) {
     PrepareOperation(context);
     DeviceState& device = context->device;
-    if (device.dropQueue) {
-        FlushCommandBuffer(context);
-        // The window's new size too: the old one may reach beyond the new surfaces.
-        DrawableBuffers* drawable = context->buffers.drawable;
-        LockDrawable(drawable, context);
-        UnlockDrawable(drawable);
-    }
+    TakeUpNewBuffers(context);
     if (device.fullStateRequest) {
         EmitFullHwState(context);
-        context->hw.dirty &= device.tnlOff ? uint32_t(REG_DIRTY_TNL) : 0u;
     }
     if (device.fsaaOn) {
         FsaaExpandForHw(context);

@@ -68,7 +68,6 @@ static bool AllocSoftwareQueue(GLContext* context, uint32_t bytes) {
     if (!queue.allocation) {
         return false;
     }
-    queue.size = bytes;
     queue.base = queue.cursor = AlignTo16(static_cast<uint32_t*>(queue.allocation));
     queue.limit = queue.base + (bytes - QueueReserve) / 4;
     queue.valid = true;

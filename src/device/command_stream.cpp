@@ -50,7 +50,6 @@ static void OpenInlinePacket(GLContext* context, uint32_t code, bool first) {
     if (device.openState == 1) {
         device.closeHook = HwPrimFuncs.end[first ? 0 : 1];
         WritePacketHeader(context, 0);
-        queue.packetStart = queue.cursor;
         queue.countWord = queue.cursor - 1;
     }
 }
@@ -58,7 +57,7 @@ static void OpenInlinePacket(GLContext* context, uint32_t code, bool first) {
 void EndPrimInline(GLContext* context, bool immediate) {
     DeviceState& device = context->device;
     CommandQueue& queue = device.queue;
-    const auto count = static_cast<uint32_t>(queue.cursor - queue.packetStart);
+    const auto count = static_cast<uint32_t>(queue.cursor - queue.countWord) - 1;
     device.openState = 0;
     if (count == 0) {
         queue.cursor -= 2;  // the header
@@ -184,6 +183,7 @@ static void CompleteReservedBlock(GLContext* context, uint32_t bytes) {
     PadCommandBuffer8(context);
     agp.indexCount = 0;
     agp.reservedBlock = nullptr;
+    context->geometry.batch.writeLimit = nullptr;  // glVertex has to look before it goes on
 }
 
 void EndPrimAgp(GLContext* context, bool immediate) {
@@ -195,6 +195,7 @@ void EndPrimAgp(GLContext* context, bool immediate) {
         device.queue.cursor = agp.reservedBlock ? agp.reservedBlock : device.queue.cursor;
         agp.reservedBlock = nullptr;
         agp.indexCount = 0;
+        context->geometry.batch.writeLimit = nullptr;
         return;
     }
     if (agp.reservedBlock) {
@@ -322,6 +323,23 @@ void PrepareOperation(GLContext* context) {
     }
 }
 
+void TakeUpNewBuffers(GLContext* context) {
+    if (!context->device.dropQueue) {
+        return;
+    }
+    FlushCommandBuffer(context);
+    // The window's new size too: the old one may reach beyond the new surfaces.
+    DrawableBuffers* drawable = context->buffers.drawable;
+    LockDrawable(drawable, context);
+    UnlockDrawable(drawable);
+}
+
+// Sent or not, the queue's commands are done with. Others may use the engine before the next ones.
+static void EmptyQueue(DeviceState& device) {
+    device.queue.cursor = device.queue.base;
+    device.fullStateRequest = true;
+}
+
 void FlushCommandBuffer(GLContext* context) {
     DeviceState& device = context->device;
     CommandQueue& queue = device.queue;
@@ -334,8 +352,7 @@ void FlushCommandBuffer(GLContext* context) {
     const bool hadCommands = queue.cursor != queue.base;
     if (device.dropQueue) {
         device.dropQueue = false;
-        device.fullStateRequest = true;  // its registers were among what goes
-        queue.cursor = queue.base;
+        EmptyQueue(device);
     }
     if (BuffersRevalidated && (hadCommands || !device.bufferMode)) {
         BuffersRevalidated = false;
@@ -357,5 +374,5 @@ void FlushCommandBuffer(GLContext* context) {
         device.agp.slotHeld = false;
     }
     DumpCommandQueue(context);
-    queue.cursor = queue.base;
+    EmptyQueue(device);
 }

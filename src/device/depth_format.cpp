@@ -49,7 +49,7 @@ void ChooseDepthFormat(GLContext* context, SwDepthBuffer* buffer) {
     if (bits > 16 && bits <= 24) {
         context->hw.built[REG_STENCIL_0] = 0x03000000;
     }
-    if (ChipFamily < 1024) {
+    if (ChipFamily < 1024 || context->visual.memoryDC) {
         return;
     }
     buffer->clear = HwClearDepth;
@@ -65,14 +65,14 @@ void ChooseDepthFormat(GLContext* context, SwDepthBuffer* buffer) {
 // Makes room for the stencil value above every depth value.
 static void ConvertDepthWords(GLContext* context, const BufferRecord& depth) {
     context->procs.finishEngine(context);
-    context->buffers.lock(context, MaskDepth);
+    LockBuffers(context, MaskDepth);
     for (int y = 0; y < depth.height; ++y) {
         auto* row = reinterpret_cast<uint32_t*>(depth.address + y * depth.pitchBytes);
         for (int x = 0; x < depth.width; ++x) {
             row[x] >>= 2;
         }
     }
-    context->buffers.unlock(context, MaskDepth);
+    UnlockBuffers(context, MaskDepth);
 }
 
 void EnableStencilInDepthBuffer(GLContext* context) {
@@ -92,7 +92,7 @@ void EnableStencilInDepthBuffer(GLContext* context) {
     context->appPatchFlags |= PatchStencilInDepth;
     device.depthWords = DepthWords::WithStencil;
     FormatDepthBuffer(&context->buffers.depth, DepthWords::WithStencil);
-    if (ChipFamily >= 1024) {
+    if (ChipFamily >= 1024 && !context->visual.memoryDC) {
         context->buffers.depth.clear = HwClearDepth;
     }
 }

@@ -57,7 +57,7 @@ void WritePacketHeader(GLContext* context, uint32_t count);
 void PadCommandBuffer8(GLContext* context);
 void PadCommandBuffer16(GLContext* context);
 
-// Begin procedures, for the two kinds of callers. The second pair hands on to the transform path when that is chosen.
+// What opens and ends a primitive, in two sets for two kinds of callers.
 void BeginPrimInline(GLContext* context, uint32_t code, int count);
 void BeginPrimInline2(GLContext* context, uint32_t code, int count);
 void BeginPrimAgp(GLContext* context, uint32_t code, int count);
@@ -81,6 +81,8 @@ void ClosePrimitive(GLContext* context);
 void PrepareOperation(GLContext* context);
 // Closes and submits the queue.
 void FlushCommandBuffer(GLContext* context);
+// When the window's buffers were made anew: forgets the commands that name the old ones, and learns the new size.
+void TakeUpNewBuffers(GLContext* context);
 
 // ---- Dumps ---------------------------------------------------------------------------------------------------------
 
@@ -88,6 +90,8 @@ extern uint32_t FrameCounter;  // swaps of the process
 
 enum class DumpEvent { Start = 0, Frame = 1, End = 2 };
 void DumpFrameInfo(DumpEvent event);
+
+// ---- Windows -------------------------------------------------------------------------------------------------------
 
 // Makes the drawable's buffers anew, for its present size and the present display mode.
 bool ValidateDrawableBuffers(DrawableBuffers* buffers);

@@ -73,7 +73,7 @@ void VynExtEscWaitEngineIdle(GLContext* context) {
 }
 
 void VynExtEscDispatchCmd(GLContext* context) {
-    DeviceState& device = context->device;
+    const DeviceState& device = context->device;
     const CommandQueue& queue = device.queue;
     if (queue.cursor == queue.base || !SubmissionOn) {
         return;
@@ -107,7 +107,6 @@ void VynExtEscDispatchCmd(GLContext* context) {
     if (Send(ContextDC(context), dispatch, message)) {
         memcpy(ShareDataWords, message.out + (wide ? 11 : 7), sizeof ShareDataWords);
     }
-    device.fullStateRequest = true;
 }
 
 void VynExtEscChangeModeDone(GLContext* context) {

@@ -1,5 +1,7 @@
 #include "device/fsaa.h"
 
+#include <utility>
+
 #include "context/context.h"
 #include "device/blit2d.h"
 #include "device/surfaces.h"
@@ -45,7 +47,7 @@ static bool CreateFsaaSurfaces(DrawableBuffers* buffers) {
     const BufferRecord& back = buffers->back;
     large.width = back.width * (IsDoubled() ? 2 : 1);
     large.height = back.height * (Config.fsaaMode == 4 ? 1 : 2);
-    scratch.width = back.width;
+    scratch.width = (back.width + 1) / 2 * (IsDoubled() ? 2 : 1);
     scratch.height = large.height;
     if (!VynCreateDDrawSurface(buffers, &large)) {
         return false;
@@ -128,15 +130,18 @@ static FsaaBlits DescribeBlits(GLContext* context) {
 
 // A surface too wide for one blit goes through the scratch surface in two halves.
 static void ReduceInHalves(const FsaaBlits& b) {
-    for (uint32_t half = 0; half < 2; ++half) {
-        const BlitSurface source = {b.large.offset + half * b.large.pitch / 2, b.large.pitch};
-        const BlitSurface dest = {b.back.offset + half * b.back.pitch / 2, b.back.pitch};
-        b.Copy(source, b.scratch, b.width, 2 * b.height);
+    const int middle = b.width / 2, magnification = IsDoubled() ? 2 : 1;
+    for (const auto& [first, end] : {std::pair{0, middle}, {middle, b.width}}) {
+        const auto offset = uint32_t(first * b.bytesPerPixel);
+        const int width = end - first;
+        const BlitSurface source = {b.large.offset + offset * uint32_t(magnification), b.large.pitch};
+        const BlitSurface dest = {b.back.offset + offset, b.back.pitch};
+        b.Copy(source, b.scratch, width * magnification, 2 * b.height);
         if (ChipFamily == 2048) {
-            b.Shrink2048(b.scratch, b.scratch, b.width / 2);
-            b.Copy(b.scratch, dest, b.width / 2, b.height);
+            b.Shrink2048(b.scratch, b.scratch, width);
+            b.Copy(b.scratch, dest, width, b.height);
         } else {
-            b.Shrink1024(b.scratch, dest, b.width / 2);
+            b.Shrink1024(b.scratch, dest, width);
         }
     }
 }

@@ -139,21 +139,17 @@ static bool SetUpEngine(GLContext* context) {
     return true;
 }
 
-static bool IncAccessNesting(GLContext* context) {
-    return context->buffers.accessNesting++ != 0;
-}
-static bool DecAccessNesting(GLContext* context) {
-    return --context->buffers.accessNesting != 0;
-}
-
 // Makes the buffer objects that the visual asks for.
 static void SetupContextBuffersHw(GLContext* context) {
     BufferState& buffers = context->buffers;
-    const Visual& visual = context->visual;
+    Visual& visual = context->visual;
+    visual.memoryDC = buffers.drawable->visual.memoryDC;
     InitColorBuffer(&buffers.front, context);
     InitColorBuffer(&buffers.back, context);
-    buffers.front.clear = HwClearFront;
-    buffers.back.clear = HwClearBack;
+    if (!visual.memoryDC) {
+        buffers.front.clear = HwClearFront;
+        buffers.back.clear = HwClearBack;
+    }
     if (visual.hasAccum) {
         InitAccumBuffer(&buffers.accum, context);
     }
@@ -167,10 +163,6 @@ static void SetupContextBuffersHw(GLContext* context) {
     if (visual.hasStencil) {
         InitStencilBuffer(&buffers.stencil, visual.depthBits != 16);
     }
-    buffers.nest = IncAccessNesting;
-    buffers.unnest = DecAccessNesting;
-    buffers.beginAccess = HwBeginBufferAccess;
-    buffers.endAccess = HwEndBufferAccess;
 }
 
 static void SetWindowViewport(GLContext* context) {
@@ -319,12 +311,9 @@ void SetBufferBaseOffset(GLContext* context, bool toFront) {
     }
 }
 
-void HwBeginBufferAccess(GLContext* context) {
+void FollowFrontBuffer(GLContext* context) {
     DeviceState& device = context->device;
     HwState& hw = context->hw;
-    if (device.bufferAccess++ != 0) {
-        return;
-    }
     device.bufferAddressBase = GetPrimaryOffset();
     const BufferRecord* record = context->buffers.draw ? context->buffers.draw->record : nullptr;
     const bool toFront = context->buffers.drawBits & MaskFront && record && record->address;
@@ -346,8 +335,4 @@ void HwBeginBufferAccess(GLContext* context) {
         const auto second = uint32_t(reinterpret_cast<uintptr_t>(record->secondAddress));
         hw.sent[REG_COLOR_ADDR2] = hw.built[REG_COLOR_ADDR2] = (second - device.bufferAddressBase) / 2;
     }
-}
-
-void HwEndBufferAccess(GLContext* context) {
-    --context->device.bufferAccess;
 }

@@ -17,9 +17,8 @@ void HwApplyScissor(GLContext* context);
 
 // Keeps the flag that says whether spans need the clip box.
 void UpdateViewportInsideFlag(GLContext* context);
-// Around software access: where the engine finds a front buffer, which is only known while it is locked.
-void HwBeginBufferAccess(GLContext* context);
-void HwEndBufferAccess(GLContext* context);
+// Tells the engine where it finds a front buffer that is drawn to, which is only known while it is locked.
+void FollowFrontBuffer(GLContext* context);
 // On the chips that want colour buffers on 8-pixel boundaries the rest of a front buffer's address moves into the
 // vertices.
 void SetBufferBaseOffset(GLContext* context, bool toFront);

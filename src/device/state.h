@@ -74,12 +74,10 @@ struct DrawableBuffers {
 // The software queue of commands that a flush submits.
 struct CommandQueue {
     bool valid;
-    uint32_t size;  // in bytes
     void* allocation;
     uint32_t *base, *cursor;
-    uint32_t* limit;        // openers flush when the cursor lies beyond it; the rest is reserve
-    uint32_t* packetStart;  // payload of the open vertex packet
-    uint32_t* countWord;    // of the open packet
+    uint32_t* limit;      // openers flush when the cursor lies beyond it; the rest is reserve
+    uint32_t* countWord;  // of the open packet; its payload follows
 };
 
 // This context's part of the vertex buffer that all processes share (or of its own one in system memory).
@@ -90,7 +88,6 @@ struct AgpCommandBuffer {
     void* systemMemory;
     uint8_t slot;
     bool slotHeld;
-    bool waiting;         // counted among the waiters for the busy word
     uint32_t* dataStart;  // of the open primitive
     uint32_t vertexBytes;
     uint32_t* reservedBlock;  // register writes that the end of a batched primitive fills in
@@ -143,7 +140,6 @@ struct DeviceState {
     uint8_t fsaaImageState;  // FsaaImage
     DepthWords depthWords;
     bool coarseZValid;     // the coarse depth buffer describes the depth buffer: clears keep it so
-    int32_t bufferAccess;  // nested software accesses
     bool vertexBlockMode;  // the write limit is the configured block, not the slot's end
 
     uint32_t** writeCursor;  // the cursor that vertex words go to

@@ -213,8 +213,24 @@ static void ReopenPrimitive(GLContext* context, int newest) {
     batch.drawn = drawn;
 }
 
+// Drops the rest of a primitive that was submitted from outside, as by SwapBuffers, or has no buffers any more.
+static bool GiveUpLostBatch(GLContext* context) {
+    DeviceState& device = context->device;
+    if (device.agp.reservedBlock && !BuffersAreStale(context)) {
+        return false;
+    }
+    ImmediateBatch& batch = context->geometry.batch;
+    batch.open = batch.direct = false;
+    batch.count = 0;
+    device.writeCursor = &device.agp.cursor;
+    return true;
+}
+
 void MarkDirectBatchStale(GLContext* context) {
     ImmediateBatch& batch = context->geometry.batch;
+    if (GiveUpLostBatch(context)) {
+        return;
+    }
     DrawComplete(context);
     batch.stale = true;
     batch.writeLimit = nullptr;
@@ -223,6 +239,9 @@ void MarkDirectBatchStale(GLContext* context) {
 void ContinueDirectBatch(GLContext* context) {
     const DeviceState& device = context->device;
     ImmediateBatch& batch = context->geometry.batch;
+    if (GiveUpLostBatch(context)) {
+        return;
+    }
     if (batch.stale) {
         batch.stale = false;
         return ReopenPrimitive(context, 1);
@@ -239,6 +258,9 @@ void ContinueDirectBatch(GLContext* context) {
 
 void EndDirectBatch(GLContext* context) {
     ImmediateBatch& batch = context->geometry.batch;
+    if (GiveUpLostBatch(context)) {
+        return;
+    }
     DrawComplete(context);
     if (context->geometry.mode == GL_LINE_LOOP && batch.count > 1) {
         IndexWriter(context).Add(batch.count - 1, 0);

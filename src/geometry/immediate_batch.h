@@ -3,6 +3,12 @@
 
 #include "context/context.h"
 
+// The window's buffers were made anew since glBegin. The state names the old ones until the next primitive: what is
+// left of this one isn't drawn.
+inline bool BuffersAreStale(const GLContext* context) {
+    return context->validation.dirtyGroups == DIRTY_ALL;
+}
+
 void OpenDirectBatch(GLContext* context);
 // At the write limit: gives what is complete its indices, and makes room.
 void ContinueDirectBatch(GLContext* context);

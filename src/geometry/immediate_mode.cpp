@@ -53,7 +53,9 @@ static void CopyVertex(Vertex* to, const Vertex* from) {
 }
 
 static void Render(GLContext* context, GLenum mode, int count) {
-    context->geometry.procs.render[mode](context, context->geometry.batch.records, count);
+    if (!BuffersAreStale(context)) {
+        context->geometry.procs.render[mode](context, context->geometry.batch.records, count);
+    }
 }
 
 // Draws what is complete and goes on with the vertices that the rest needs.
@@ -209,7 +211,8 @@ void APIENTRY ExecEnd() {
         DrawRestOfBatch(context);
     }
     batch.open = false;
-    context->validation.beginState = StateValid;
+    const ValidationState& validation = context->validation;
+    context->validation.beginState = validation.dirtyGroups || validation.dirtyTables ? NeedsValidation : StateValid;
     if (batch.colorMaterial) {
         context->geometry.procs.colorMaterial = batch.colorMaterial;
         batch.colorMaterial = nullptr;

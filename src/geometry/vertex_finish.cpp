@@ -78,10 +78,7 @@ uint32_t ProjectVertex4UserClip(GLContext* context, Vertex* vertex) {
 // ---- What is asked for ---------------------------------------------------------------------------------------------
 
 static void TransformNormal(GLContext* context, Vertex* vertex) {
-    MatrixStackEntry* top = context->matrices.modelView.top;
-    if (top->inverseStale) {
-        ValidateModelViewInverse(context, top);
-    }
+    const MatrixStackEntry* top = ModelViewWithInverse(context);
     float* normal = vertex->normal;
     const float* object = vertex->object;
     if (top->inverse.type == MATRIX_GENERAL) {  // the plane through the vertex is what transforms

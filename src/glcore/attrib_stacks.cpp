@@ -136,8 +136,9 @@ static constexpr AttribGroup Groups[] = {
     {GL_SCISSOR_BIT, Copy<&AttribState::scissor>, EnableScissorTest, DIRTY_SCISSOR, 0, ScissorRestored},
     {GL_STENCIL_BUFFER_BIT, Copy<&AttribState::stencil>, EnableStencilTest, DIRTY_DEPTH,
      DIRTY_STENCIL_FUNC | DIRTY_STENCIL_OP, StencilRestored},
-    {GL_TEXTURE_BIT, Copy<&AttribState::texture>, 0, DIRTY_TEXTURE, DIRTY_TEX_PARAMS, Nop},
-    {GL_TRANSFORM_BIT, Copy<&AttribState::transform>, EnableNormalize | EnableRescaleNormal, 0, 0, TransformRestored},
+    {GL_TEXTURE_BIT, Copy<&AttribState::texture>, 0, DIRTY_TEXTURE | DIRTY_PROGRAM, DIRTY_TEX_PARAMS, Nop},
+    {GL_TRANSFORM_BIT, Copy<&AttribState::transform>, EnableNormalize | EnableRescaleNormal, DIRTY_PROGRAM, 0,
+     TransformRestored},
     {GL_VIEWPORT_BIT, Copy<&AttribState::viewport>, 0, DIRTY_VIEWPORT | DIRTY_SCISSOR, 0, ViewportRestored},
     {GL_MULTISAMPLE_BIT, CopyNothing, 0, 0, 0, Nop},
 };
@@ -190,8 +191,10 @@ static void RestoreTextures(GLContext* context, const AttribStackRecord* record)
             if (binding->name != saved.name) {
                 BindTextureCore(context, unit, target, saved.name);
             }
-            binding->params = saved.params;
-            TextureParamsChanged(context, binding);
+            if (binding->name == saved.name) {  // unless there was no memory for the object
+                binding->params = saved.params;
+                TextureParamsChanged(context, binding);
+            }
         }
     }
 }
@@ -376,8 +379,6 @@ void FreeAttribStacks(GLContext* context) {
     AttribStacks& stacks = context->stacks;
     FreeLevels(context, stacks.base, context->limits.attribStackDepth);
     FreeLevels(context, stacks.clientBase, context->limits.clientAttribStackDepth);
-    if (stacks.copied) {
-        context->allocator.release(context, stacks.copied);
-        stacks.copied = nullptr;
-    }
+    context->allocator.release(context, stacks.copied);
+    stacks.copied = nullptr;
 }

@@ -1,61 +1,40 @@
-// Colours between the application's form and the stored one, which is scaled to the colour buffer's units.
+// Colours between the application's form and the stored one, which is scaled to the colour buffer's units. NaN
+// stays NaN.
+#include <algorithm>
+
 #include "glcore/glcore.h"
 
-// 2 / 2^32 and its counterpart, as the rest of the driver rounds them.
-static const float IntToFloatScale = BitsFloat(0x2F800005);
+// 2^32 - 1, as the rest of the driver rounds it.
 static const float FloatToIntScale = BitsFloat(0x4F7FFFF7);
 
-// The comparisons let a NaN through.
-static float Clamp(float value, float high) {
-    if (value < 0) {
-        return 0;
-    }
-    return value > high ? high : value;
-}
-
-static float IntToUnit(GLint value) {
-    return float((2.0 * value + 1) * IntToFloatScale);
-}
-
-void ScaleColor(const GLContext* context, float out[4], const float in[4]) {
+template <class T> void ScaleColor(const GLContext* context, float out[4], const T in[4]) {
     for (int i = 0; i < 4; ++i) {
-        out[i] = in[i] * context->colorScales.scale[i];
+        out[i] = float(Normalized(in[i]) * context->colorScales.scale[i]);
     }
 }
+template void ScaleColor(const GLContext*, float*, const GLfloat*);
+template void ScaleColor(const GLContext*, float*, const GLint*);
 
-void ScaleClampColor(const GLContext* context, float out[4], const float in[4]) {
+template <class T> void ScaleClampColor(const GLContext* context, float out[4], const T in[4]) {
     ScaleColor(context, out, in);
     ClampColorToScale(context, out, out);
 }
+template void ScaleClampColor(const GLContext*, float*, const GLfloat*);
+template void ScaleClampColor(const GLContext*, float*, const GLint*);
 
 void ClampColorToScale(const GLContext* context, float out[4], const float in[4]) {
     for (int i = 0; i < 4; ++i) {
-        out[i] = Clamp(in[i], context->colorScales.scale[i]);
+        out[i] = std::clamp(in[i], 0.0f, context->colorScales.scale[i]);
     }
 }
 
-void ClampColorUnit(float out[4], const float in[4]) {
+template <class T> void ClampColorUnit(float out[4], const T in[4]) {
     for (int i = 0; i < 4; ++i) {
-        out[i] = Clamp(in[i], 1);
+        out[i] = std::clamp(float(Normalized(in[i])), 0.0f, 1.0f);
     }
 }
-
-void IntColorToScaledColorUnclamped(const GLContext* context, float out[4], const GLint in[4]) {
-    for (int i = 0; i < 4; ++i) {
-        out[i] = float((2.0 * in[i] + 1) * IntToFloatScale * context->colorScales.scale[i]);
-    }
-}
-
-void IntColorToScaledColor(const GLContext* context, float out[4], const GLint in[4]) {
-    IntColorToScaledColorUnclamped(context, out, in);
-    ClampColorToScale(context, out, out);
-}
-
-void IntColorToUnitColor(float out[4], const GLint in[4]) {
-    for (int i = 0; i < 4; ++i) {
-        out[i] = Clamp(IntToUnit(in[i]), 1);
-    }
-}
+template void ClampColorUnit(float*, const GLfloat*);
+template void ClampColorUnit(float*, const GLint*);
 
 void UnscaleColor(const GLContext* context, float out[4], const float in[4]) {
     for (int i = 0; i < 4; ++i) {

@@ -40,12 +40,11 @@ void APIENTRY ExecClientActiveTextureARB(GLenum texture) {
 }
 
 void APIENTRY ExecSelectTextureSGIS(GLenum texture) {
-    constexpr GLenum first = 0x835E;
     GLContext* context = GetContextOutsideBegin();
     if (!context) {
         return;
     }
-    const GLenum unit = texture - first;
+    const GLenum unit = texture - FirstTextureSGIS;
     if (unit >= MaxTextureUnits) {
         SetGLError(GL_INVALID_ENUM);
     } else if (unit >= GLenum(context->limits.textureUnits)) {

@@ -6,29 +6,13 @@
 #include "hwback/hwback.h"
 #include "icd/entries.h"
 
-// ---- Conversions ---------------------------------------------------------------------------------------------------
-
-// Colours and normals: integer types span 0 to 1, or -1 to 1 when signed.
-template <class T> static float Normalized(T value) {
-    if constexpr (std::is_floating_point_v<T>) {
-        return float(value);
-    } else {
-        constexpr double scale = sizeof(T) == 1 ? 1 / 255.0f : sizeof(T) == 2 ? 1 / 65535.0f : 2.328307824317477e-10;
-        return std::is_signed_v<T> ? float((2.0 * value + 1) * scale) : float(double(value) * scale);
-    }
-}
-
-static GLContext* Current() {
-    return GetCurrentContext();
-}
-
 // ---- Colours -------------------------------------------------------------------------------------------------------
 
 template <int N, class T> static void SetColor(const T* v) {
-    GLContext* context = Current();
+    GLContext* context = GetCurrentContext();
     CurrentAttribs& current = context->state.current;
     for (int i = 0; i < N; ++i) {
-        current.color[i] = Normalized(v[i]);
+        current.color[i] = float(Normalized(v[i]));
     }
     if (N == 3) {
         current.color[3] = 1;
@@ -51,10 +35,10 @@ static void UpdateScaledSecondaryColor(GLContext* context) {
 }
 
 template <class T> static void SetSecondaryColor(const T* v) {
-    GLContext* context = Current();
+    GLContext* context = GetCurrentContext();
     CurrentAttribs& current = context->state.current;
     for (int i = 0; i < 3; ++i) {
-        current.secondaryColor[i] = Normalized(v[i]);
+        current.secondaryColor[i] = float(Normalized(v[i]));
     }
     current.secondaryColor[3] = 0;
     current.packedSecondaryColor = PackColorRGB(current.secondaryColor);
@@ -107,25 +91,25 @@ static bool SameRgb(const float* a, const float* b) {
 
 // Applications repeat these two for every vertex; an unchanged colour needs no work.
 void APIENTRY ExecColor3fv(const GLfloat* v) {
-    const CurrentAttribs& current = Current()->state.current;
+    const CurrentAttribs& current = GetCurrentContext()->state.current;
     if (!SameRgb(v, current.color) || current.color[3] != 1) {
         SetColor<3>(v);
     }
 }
 void APIENTRY ExecSecondaryColor3fvEXT(const GLfloat* v) {
-    if (!SameRgb(v, Current()->state.current.secondaryColor)) {
+    if (!SameRgb(v, GetCurrentContext()->state.current.secondaryColor)) {
         SetSecondaryColor(v);
     }
 }
 
 // ---- Index, fog coordinate, normal, edge flag ----------------------------------------------------------------------
 
-#define INDEX_ENTRIES(suffix, T)                     \
-    void APIENTRY ExecIndex##suffix(T c) {           \
-        Current()->state.current.index = float(c);   \
-    }                                                \
-    void APIENTRY ExecIndex##suffix##v(const T* c) { \
-        Current()->state.current.index = float(*c);  \
+#define INDEX_ENTRIES(suffix, T)                              \
+    void APIENTRY ExecIndex##suffix(T c) {                    \
+        GetCurrentContext()->state.current.index = float(c);  \
+    }                                                         \
+    void APIENTRY ExecIndex##suffix##v(const T* c) {          \
+        GetCurrentContext()->state.current.index = float(*c); \
     }
 INDEX_ENTRIES(ub, GLubyte)
 INDEX_ENTRIES(s, GLshort)
@@ -133,21 +117,21 @@ INDEX_ENTRIES(i, GLint)
 INDEX_ENTRIES(f, GLfloat)
 INDEX_ENTRIES(d, GLdouble)
 
-#define FOG_COORD_ENTRIES(suffix, T)                           \
-    void APIENTRY ExecFogCoord##suffix##EXT(T coord) {         \
-        Current()->state.current.fogCoord = float(coord);      \
-    }                                                          \
-    void APIENTRY ExecFogCoord##suffix##vEXT(const T* coord) { \
-        Current()->state.current.fogCoord = float(*coord);     \
+#define FOG_COORD_ENTRIES(suffix, T)                                 \
+    void APIENTRY ExecFogCoord##suffix##EXT(T coord) {               \
+        GetCurrentContext()->state.current.fogCoord = float(coord);  \
+    }                                                                \
+    void APIENTRY ExecFogCoord##suffix##vEXT(const T* coord) {       \
+        GetCurrentContext()->state.current.fogCoord = float(*coord); \
     }
 FOG_COORD_ENTRIES(f, GLfloat)
 FOG_COORD_ENTRIES(d, GLdouble)
 
 template <class T> static void SetNormal(T x, T y, T z) {
-    float* normal = Current()->state.current.normal;
-    normal[0] = Normalized(x);
-    normal[1] = Normalized(y);
-    normal[2] = Normalized(z);
+    float* normal = GetCurrentContext()->state.current.normal;
+    normal[0] = float(Normalized(x));
+    normal[1] = float(Normalized(y));
+    normal[2] = float(Normalized(z));
 }
 
 #define NORMAL_ENTRIES(suffix, T)                         \
@@ -164,7 +148,7 @@ NORMAL_ENTRIES(f, GLfloat)
 NORMAL_ENTRIES(d, GLdouble)
 
 void APIENTRY ExecEdgeFlag(GLboolean flag) {
-    GeometryState& geometry = Current()->geometry;
+    GeometryState& geometry = GetCurrentContext()->geometry;
     geometry.edgeFlagBit = flag ? uint32_t(VertexEdge) : 0;
     geometry.tnlEdgeMask = flag ? 0xFFFFFFFF : 0xFFFFBFFF;
 }
@@ -174,32 +158,23 @@ void APIENTRY ExecEdgeFlagv(const GLboolean* flag) {
 
 // ---- Texture coordinates -------------------------------------------------------------------------------------------
 
-template <int N, class T> static void StoreTexCoord(GLContext* context, uint32_t unit, const T* v) {
+template <int N, class T> static void SetTexCoord(GLContext* context, uint32_t unit, const T* v) {
     float* coord = context->state.current.texCoord[unit];
     coord[0] = float(v[0]);
     coord[1] = N > 1 ? float(v[1]) : 0;
     coord[2] = N > 2 ? float(v[2]) : 0;
     coord[3] = N > 3 ? float(v[3]) : 1;
-}
-
-template <int N, class T> static void SetTexCoord(GLContext* context, uint32_t unit, const T* v) {
-    StoreTexCoord<N>(context, unit, v);
     if (N == 4 && context->hw.tnlBatchOn && !(context->hw.projectiveUnits >> unit & 1)) {
         MarkTexUnitProjective(context, int(unit));
     }
 }
 
-constexpr GLenum FirstUnitSGIS = 0x835E;
-
-template <int N, class T> static void SetMultiTexCoord(GLenum target, GLenum firstTarget, const T* v) {
-    GLContext* context = Current();
-    const uint32_t unit = target - firstTarget;
-    if (unit >= uint32_t(context->limits.textureUnits)) {
-        SetGLError(GL_INVALID_ENUM);
-    } else if (firstTarget == FirstUnitSGIS) {
-        StoreTexCoord<N>(context, unit, v);
-    } else {
+template <int N, class T> static void SetMultiTexCoord(uint32_t unit, const T* v) {
+    GLContext* context = GetCurrentContext();
+    if (unit < uint32_t(context->limits.textureUnits)) {
         SetTexCoord<N>(context, unit, v);
+    } else {
+        SetGLError(GL_INVALID_ENUM);
     }
 }
 
@@ -220,25 +195,25 @@ template <int N, class T> static void SetMultiTexCoord(GLenum target, GLenum fir
 #define TEX_COORD_ENTRIES(N, suffix, T)                                             \
     void APIENTRY ExecTexCoord##N##suffix(COORDS_##N(T)) {                          \
         const T v[] = VALUES_##N;                                                   \
-        SetTexCoord<N>(Current(), 0, v);                                            \
+        SetTexCoord<N>(GetCurrentContext(), 0, v);                                  \
     }                                                                               \
     void APIENTRY ExecTexCoord##N##suffix##v(const T* v) {                          \
-        SetTexCoord<N>(Current(), 0, v);                                            \
+        SetTexCoord<N>(GetCurrentContext(), 0, v);                                  \
     }                                                                               \
     void APIENTRY ExecMultiTexCoord##N##suffix##ARB(GLenum target, COORDS_##N(T)) { \
         const T v[] = VALUES_##N;                                                   \
-        SetMultiTexCoord<N>(target, GL_TEXTURE0, v);                                \
+        SetMultiTexCoord<N>(target - GL_TEXTURE0, v);                               \
     }                                                                               \
     void APIENTRY ExecMultiTexCoord##N##suffix##vARB(GLenum target, const T* v) {   \
-        SetMultiTexCoord<N>(target, GL_TEXTURE0, v);                                \
+        SetMultiTexCoord<N>(target - GL_TEXTURE0, v);                               \
     }                                                                               \
     void APIENTRY ExecMultiTexCoord##N##suffix##vSGIS(GLenum target, const T* v) {  \
-        SetMultiTexCoord<N>(target, FirstUnitSGIS, v);                              \
+        SetMultiTexCoord<N>(target - FirstTextureSGIS, v);                          \
     }
-#define TEX_COORD_SGIS_ENTRY(Name, N, T)               \
-    void APIENTRY Name(GLenum target, COORDS_##N(T)) { \
-        const T v[] = VALUES_##N;                      \
-        SetMultiTexCoord<N>(target, FirstUnitSGIS, v); \
+#define TEX_COORD_SGIS_ENTRY(Name, N, T)                   \
+    void APIENTRY Name(GLenum target, COORDS_##N(T)) {     \
+        const T v[] = VALUES_##N;                          \
+        SetMultiTexCoord<N>(target - FirstTextureSGIS, v); \
     }
 #define TEX_COORD_TYPES(N)                                        \
     TEX_COORD_ENTRIES(N, s, GLshort)                              \
@@ -264,7 +239,7 @@ TEX_COORD_SGIS_ENTRY(ExecMultiTexCoord4fSGIS, 4, GLfloat)
     void APIENTRY ExecVertex##N##suffix##v(const T* v) {                        \
         float coords[N];                                                        \
         std::transform(v, v + N, coords, [](T value) { return float(value); }); \
-        Current()->dispatchInUse->Vertex##N##fv(coords);                        \
+        GetCurrentContext()->dispatchInUse->Vertex##N##fv(coords);              \
     }
 #define VERTEX_TYPES(N)           \
     VERTEX_ENTRIES(N, s, GLshort) \
@@ -277,15 +252,15 @@ VERTEX_TYPES(4)
 #define VERTEX_SCALAR_ENTRIES(suffix, T)                            \
     void APIENTRY ExecVertex2##suffix(T x, T y) {                   \
         const float v[] = {float(x), float(y)};                     \
-        Current()->dispatchInUse->Vertex2fv(v);                     \
+        GetCurrentContext()->dispatchInUse->Vertex2fv(v);           \
     }                                                               \
     void APIENTRY ExecVertex3##suffix(T x, T y, T z) {              \
         const float v[] = {float(x), float(y), float(z)};           \
-        Current()->dispatchInUse->Vertex3fv(v);                     \
+        GetCurrentContext()->dispatchInUse->Vertex3fv(v);           \
     }                                                               \
     void APIENTRY ExecVertex4##suffix(T x, T y, T z, T w) {         \
         const float v[] = {float(x), float(y), float(z), float(w)}; \
-        Current()->dispatchInUse->Vertex4fv(v);                     \
+        GetCurrentContext()->dispatchInUse->Vertex4fv(v);           \
     }
 VERTEX_SCALAR_ENTRIES(s, GLshort)
 VERTEX_SCALAR_ENTRIES(i, GLint)

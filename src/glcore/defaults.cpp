@@ -20,10 +20,8 @@ template <class T> static bool Allocate(GLContext* context, T*& pointer, size_t 
 }
 
 template <class T> static void Release(GLContext* context, T*& pointer) {
-    if (pointer) {
-        context->allocator.release(context, const_cast<void*>(static_cast<const void*>(pointer)));
-        pointer = nullptr;
-    }
+    context->allocator.release(context, pointer);
+    pointer = nullptr;
 }
 
 // ---- Creation ------------------------------------------------------------------------------------------------------
@@ -71,12 +69,6 @@ bool InitGenericContextObjects(GLContext* context) {
     context->window.originYF = float(context->window.originY);
     context->lifecycle.copyState = CopyContextState;
     InstallSoftwareProcs(context);
-    BufferState& buffers = context->buffers;
-    buffers.lock = LockBuffers;
-    buffers.unlock = UnlockBuffers;
-    buffers.lockContext = LockContextBuffers;
-    buffers.unlockContext = UnlockContextBuffers;
-
     SpanState& span = context->raster.span;
     SelectState& select = context->geometry.select;
     return Allocate(context, context->stacks.base, size_t(limits.attribStackDepth)) &&

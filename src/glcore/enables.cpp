@@ -1,167 +1,97 @@
 // glEnable, glDisable and glIsEnabled, and the switches of client arrays.
 #include "device/device.h"
-#include "glcore/glcore.h"
+#include "glcore/query_result.h"
 #include "hwback/hwback.h"
 #include "icd/entries.h"
 
 // ---- Capabilities --------------------------------------------------------------------------------------------------
 
-// Where a capability has its bit.
-enum class SwitchKind { General, TexUnit, Light, ClipPlane, Map1, Map2, Multisample, Unknown };
-
-enum SwitchRule : uint8_t {
-    MarksAlways = 0,
-    MarksChange = 1,  // a call that changes nothing marks nothing
-};
-
+// Consecutive capabilities with consecutive bits in one word of the enables.
 struct Switch {
-    SwitchKind kind = SwitchKind::Unknown;
-    uint32_t bit = 0;
-    uint32_t dirtyOn = 0, dirtyOff = 0;
-    SwitchRule rule = MarksAlways;
-};
-
-struct SwitchRow {
-    GLenum cap;
-    Switch entry;
-};
-
-constexpr Switch General(uint32_t bit, uint32_t dirty = DIRTY_GENERIC, SwitchRule rule = MarksAlways) {
-    return {SwitchKind::General, bit, dirty, dirty, rule};
-}
-constexpr Switch TexUnit(uint32_t bit, uint32_t dirtyOn, uint32_t dirtyOff) {
-    return {SwitchKind::TexUnit, bit, dirtyOn, dirtyOff};
-}
-
-constexpr uint32_t ProgramGroups = DIRTY_PROGRAM | DIRTY_LIGHTING | DIRTY_POINT | DIRTY_POLYGON | DIRTY_LINE;
-
-static constexpr SwitchRow SwitchTable[] = {
-    {GL_ALPHA_TEST, General(EnableAlphaTest, DIRTY_BLEND)},
-    {GL_BLEND, General(EnableBlend, DIRTY_BLEND)},
-    {GL_INDEX_LOGIC_OP, General(EnableIndexLogicOp)},
-    {GL_DITHER, General(EnableDither)},
-    {GL_DEPTH_TEST, General(EnableDepthTest, DIRTY_DEPTH)},
-    {GL_FOG, General(EnableFog, DIRTY_FOG, MarksChange)},
-    {GL_LIGHTING, General(EnableLighting, DIRTY_LIGHTING)},
-    {GL_COLOR_MATERIAL, General(EnableColorMaterial, DIRTY_LIGHTING)},
-    {GL_LINE_STIPPLE, General(EnableLineStipple, DIRTY_LINE | DIRTY_TEXTURE, MarksChange)},
-    {GL_LINE_SMOOTH, General(EnableLineSmooth)},
-    {GL_POINT_SMOOTH, General(EnablePointSmooth, DIRTY_TEXTURE | DIRTY_POINT | DIRTY_GENERIC)},
-    {GL_POLYGON_SMOOTH, General(EnablePolygonSmooth)},
-    {GL_CULL_FACE, General(EnableCullFace, DIRTY_CULL, MarksChange)},
-    {GL_POLYGON_STIPPLE, General(EnablePolygonStipple, DIRTY_TEXTURE | DIRTY_POLYGON)},
-    {GL_SCISSOR_TEST, General(EnableScissorTest, DIRTY_SCISSOR, MarksChange)},
-    {GL_STENCIL_TEST,
-     {SwitchKind::General, EnableStencilTest, DIRTY_DEPTH | DIRTY_GENERIC, DIRTY_DEPTH | DIRTY_GENERIC}},
-    {GL_NORMALIZE, General(EnableNormalize)},
-    {GL_AUTO_NORMAL, General(EnableAutoNormal)},
-    {GL_POLYGON_OFFSET_POINT, General(EnablePolygonOffsetPoint, DIRTY_POLYGON_OFFSET, MarksChange)},
-    {GL_POLYGON_OFFSET_LINE, General(EnablePolygonOffsetLine, DIRTY_POLYGON_OFFSET, MarksChange)},
-    {GL_POLYGON_OFFSET_FILL, General(EnablePolygonOffsetFill, DIRTY_POLYGON_OFFSET, MarksChange)},
-    {GL_COLOR_LOGIC_OP, General(EnableColorLogicOp)},
-    {GL_CULL_VERTEX_EXT, General(EnableCullVertex)},
-    {GL_RESCALE_NORMAL, General(EnableRescaleNormal)},
-    {GL_VERTEX_PROGRAM_ARB, General(EnableVertexProgram, ProgramGroups)},
-    {GL_VERTEX_PROGRAM_POINT_SIZE, General(EnableProgramPointSize, DIRTY_PROGRAM | DIRTY_POINT)},
-    {GL_VERTEX_PROGRAM_TWO_SIDE_ARB, General(EnableProgramTwoSide, 0)},
-    {GL_COLOR_SUM, General(EnableColorSum, DIRTY_ARRAYS | DIRTY_LIGHTING | DIRTY_POINT | DIRTY_POLYGON | DIRTY_LINE)},
-    {GL_TEXTURE_1D, TexUnit(EnableTexture1D, DIRTY_TEXTURE, DIRTY_TEXTURE)},
-    {GL_TEXTURE_2D, TexUnit(EnableTexture2D, DIRTY_TEXTURE, DIRTY_TEXTURE)},
-    {GL_TEXTURE_3D, TexUnit(EnableTexture3D, DIRTY_TEXTURE, DIRTY_TEXTURE)},
-    {GL_TEXTURE_CUBE_MAP, TexUnit(EnableTextureCubeMap, DIRTY_TEXTURE, DIRTY_TEXTURE)},
-    {GL_TEXTURE_GEN_S, TexUnit(EnableTexGenS, DIRTY_TRANSFORM | DIRTY_GENERIC, DIRTY_GENERIC)},
-    {GL_TEXTURE_GEN_T, TexUnit(EnableTexGenT, DIRTY_TRANSFORM | DIRTY_GENERIC, DIRTY_GENERIC)},
-    {GL_TEXTURE_GEN_R, TexUnit(EnableTexGenR, DIRTY_GENERIC, DIRTY_GENERIC)},
-    {GL_TEXTURE_GEN_Q, TexUnit(EnableTexGenQ, DIRTY_GENERIC, DIRTY_GENERIC)},
-};
-
-// The capabilities that come in ranges.
-static constexpr struct {
-    GLenum first, count;
-    SwitchKind kind;
+    GLenum first;
+    uint32_t bit;
     uint32_t dirty;
-    SwitchRule rule;
-} SwitchRanges[] = {
-    {GL_LIGHT0, MaxLights, SwitchKind::Light, DIRTY_LIGHTING, MarksChange},
-    {GL_CLIP_PLANE0, MaxClipPlanes, SwitchKind::ClipPlane, DIRTY_GENERIC, MarksChange},
-    {GL_MAP1_COLOR_4, EvalMapCount, SwitchKind::Map1, DIRTY_GENERIC, MarksAlways},
-    {GL_MAP2_COLOR_4, EvalMapCount, SwitchKind::Map2, DIRTY_GENERIC, MarksAlways},
-    {GL_MULTISAMPLE, 4, SwitchKind::Multisample, 0, MarksAlways},
+    GLenum count = 1;
+    uint32_t EnableState::*word = &EnableState::appBits;  // null: the word of the active texture unit
 };
 
-static Switch FindSwitch(GLenum cap) {
-    for (const SwitchRow& row : SwitchTable) {
-        if (row.cap == cap) {
-            return row.entry;
+constexpr uint32_t VertexColorGroups = DIRTY_LIGHTING | DIRTY_POINT | DIRTY_LINE | DIRTY_POLYGON;
+
+// What applications switch most comes first.
+static constexpr Switch Switches[] = {
+    {GL_BLEND, EnableBlend, DIRTY_BLEND},
+    {GL_DEPTH_TEST, EnableDepthTest, DIRTY_DEPTH},
+    {GL_TEXTURE_1D, EnableTexture1D, DIRTY_TEXTURE, 2, nullptr},
+    {GL_LIGHTING, EnableLighting, DIRTY_LIGHTING},
+    {GL_CULL_FACE, EnableCullFace, DIRTY_CULL},
+    {GL_ALPHA_TEST, EnableAlphaTest, DIRTY_BLEND},
+    {GL_FOG, EnableFog, DIRTY_FOG | DIRTY_GENERIC},
+    {GL_LIGHT0, 1, DIRTY_LIGHTING, MaxLights, &EnableState::lights},
+    {GL_SCISSOR_TEST, EnableScissorTest, DIRTY_SCISSOR},
+    {GL_STENCIL_TEST, EnableStencilTest, DIRTY_DEPTH | DIRTY_GENERIC},
+    {GL_COLOR_MATERIAL, EnableColorMaterial, DIRTY_LIGHTING},
+    {GL_NORMALIZE, EnableNormalize, DIRTY_GENERIC},
+    {GL_TEXTURE_GEN_S, EnableTexGenS, DIRTY_TRANSFORM | DIRTY_GENERIC, 4, nullptr},
+    {GL_TEXTURE_CUBE_MAP, EnableTextureCubeMap, DIRTY_TEXTURE, 1, nullptr},
+    {GL_TEXTURE_3D, EnableTexture3D, DIRTY_TEXTURE, 1, nullptr},
+    {GL_POLYGON_OFFSET_FILL, EnablePolygonOffsetFill, DIRTY_POLYGON_OFFSET},
+    {GL_POLYGON_OFFSET_POINT, EnablePolygonOffsetPoint, DIRTY_POLYGON_OFFSET, 2},
+    {GL_LINE_STIPPLE, EnableLineStipple, DIRTY_LINE | DIRTY_TEXTURE},
+    {GL_LINE_SMOOTH, EnableLineSmooth, DIRTY_GENERIC},
+    {GL_POINT_SMOOTH, EnablePointSmooth, DIRTY_TEXTURE | DIRTY_POINT | DIRTY_GENERIC},
+    {GL_POLYGON_SMOOTH, EnablePolygonSmooth, DIRTY_GENERIC},
+    {GL_POLYGON_STIPPLE, EnablePolygonStipple, DIRTY_TEXTURE | DIRTY_POLYGON},
+    {GL_CLIP_PLANE0, 1, DIRTY_GENERIC, MaxClipPlanes, &EnableState::clipPlanes},
+    {GL_DITHER, EnableDither, DIRTY_GENERIC},
+    {GL_INDEX_LOGIC_OP, EnableIndexLogicOp, DIRTY_GENERIC},
+    {GL_COLOR_LOGIC_OP, EnableColorLogicOp, DIRTY_GENERIC},
+    {GL_AUTO_NORMAL, EnableAutoNormal, DIRTY_GENERIC},
+    {GL_RESCALE_NORMAL, EnableRescaleNormal, DIRTY_GENERIC},
+    {GL_CULL_VERTEX_EXT, EnableCullVertex, DIRTY_GENERIC},
+    {GL_COLOR_SUM, EnableColorSum, VertexColorGroups | DIRTY_ARRAYS},
+    {GL_VERTEX_PROGRAM_ARB, EnableVertexProgram, VertexColorGroups | DIRTY_PROGRAM},
+    {GL_VERTEX_PROGRAM_POINT_SIZE, EnableProgramPointSize, DIRTY_PROGRAM | DIRTY_POINT},
+    {GL_VERTEX_PROGRAM_TWO_SIDE_ARB, EnableProgramTwoSide, DIRTY_GENERIC},
+    {GL_MAP1_COLOR_4, 1, DIRTY_GENERIC, EvalMapCount, &EnableState::map1},
+    {GL_MAP2_COLOR_4, 1, DIRTY_GENERIC, EvalMapCount, &EnableState::map2},
+    {GL_MULTISAMPLE, 1, DIRTY_GENERIC, 4, &EnableState::multisample},
+};
+
+static const Switch* FindSwitch(GLenum cap) {
+    for (const Switch& entry : Switches) {
+        if (cap - entry.first < entry.count) {
+            return &entry;
         }
     }
-    for (const auto& range : SwitchRanges) {
-        if (cap - range.first < range.count) {
-            return {range.kind, 1u << (cap - range.first), range.dirty, range.dirty, range.rule};
-        }
-    }
-    return {};
+    return nullptr;
 }
 
-static bool TestBit(const GLContext* context, const Switch& entry) {
-    const EnableState& enable = context->state.enable;
-    switch (entry.kind) {
-        case SwitchKind::General: return enable.appBits & entry.bit;
-        case SwitchKind::TexUnit: return enable.texUnits[context->state.texture.activeUnit] & entry.bit;
-        case SwitchKind::Light: return enable.lights & entry.bit;
-        case SwitchKind::ClipPlane: return enable.clipPlanes & entry.bit;
-        case SwitchKind::Map1: return enable.map1 & entry.bit;
-        case SwitchKind::Map2: return enable.map2 & entry.bit;
-        case SwitchKind::Multisample: return enable.multisample & entry.bit;
-        default: return false;
-    }
-}
-
-template <class Word> static void PutBits(Word& word, uint32_t bits, bool on) {
-    word = Word(on ? word | bits : word & ~bits);
-}
-
-static void PutBit(GLContext* context, const Switch& entry, bool on) {
+static uint32_t& WordOf(GLContext* context, const Switch& entry) {
     EnableState& enable = context->state.enable;
-    switch (entry.kind) {
-        case SwitchKind::General: PutBits(enable.bits, entry.bit, on); return PutBits(enable.appBits, entry.bit, on);
-        case SwitchKind::TexUnit: return PutBits(enable.texUnits[context->state.texture.activeUnit], entry.bit, on);
-        case SwitchKind::Light: return PutBits(enable.lights, entry.bit, on);
-        case SwitchKind::ClipPlane:
-            context->hw.generatedCodeDirty |= TnlDirtyClipPlanes;
-            return PutBits(enable.clipPlanes, entry.bit, on);
-        case SwitchKind::Map1: return PutBits(enable.map1, entry.bit, on);
-        case SwitchKind::Map2: return PutBits(enable.map2, entry.bit, on);
-        case SwitchKind::Multisample: return PutBits(enable.multisample, entry.bit, on);
-        default: return;
-    }
+    return entry.word ? enable.*entry.word : enable.texUnits[context->state.texture.activeUnit];
 }
 
 // The configuration can keep some capabilities off.
-static bool IsBarred(GLenum cap, const Switch& entry) {
-    return (cap == GL_DEPTH_TEST && Config.zTestDisable) || (cap == GL_LINE_STIPPLE && Config.disableLineStp) ||
-           (cap == GL_POLYGON_STIPPLE && Config.disablePolyStp) ||
-           (entry.kind == SwitchKind::ClipPlane && Config.disableClipPlane);
+static bool IsBarred(GLenum cap) {
+    switch (cap) {
+        case GL_DEPTH_TEST: return Config.zTestDisable;
+        case GL_LINE_STIPPLE: return Config.disableLineStp;
+        case GL_POLYGON_STIPPLE: return Config.disablePolyStp;
+        default: return cap - GL_CLIP_PLANE0 < GLenum(MaxClipPlanes) && Config.disableClipPlane;
+    }
 }
 
 void UpdateVertexNeedFlags(GLContext* context) {
     const uint32_t enables = context->state.enable.bits;
     const LightModelParams& model = context->state.lighting.model;
-    const struct {
-        bool on;
-        uint32_t flag;
-    } needs[] = {
-        {(enables & EnableLighting) != 0, TnlNeedLighting},
-        {(enables & EnableNormalize) != 0, TnlNeedNormalize},
-        {(enables & EnableRescaleNormal) != 0, TnlNeedRescale},
-        {(enables & EnableColorMaterial) != 0, TnlNeedColorMaterial},
-        {model.localViewer, TnlNeedLocalViewer},
-        {model.twoSide, TnlNeedTwoSide},
-        {model.colorControl == GL_SEPARATE_SPECULAR_COLOR, TnlNeedSeparateSpecular},
-    };
-    for (const auto& need : needs) {
-        PutBits(context->hw.tnlNeeds, need.flag, need.on);
-    }
+    uint32_t& needs = context->hw.tnlNeeds;
+    SetBits(needs, TnlNeedLighting, enables & EnableLighting);
+    SetBits(needs, TnlNeedNormalize, enables & EnableNormalize);
+    SetBits(needs, TnlNeedRescale, enables & EnableRescaleNormal);
+    SetBits(needs, TnlNeedColorMaterial, enables & EnableColorMaterial);
+    SetBits(needs, TnlNeedLocalViewer, model.localViewer);
+    SetBits(needs, TnlNeedTwoSide, model.twoSide);
+    SetBits(needs, TnlNeedSeparateSpecular, model.colorControl == GL_SEPARATE_SPECULAR_COLOR);
 }
 
 void ColorMaterialChanged(GLContext* context) {
@@ -172,11 +102,6 @@ void ColorMaterialChanged(GLContext* context) {
 // What a capability needs beyond its bit and its marks.
 static void SwitchChanged(GLContext* context, GLenum cap, bool on) {
     switch (cap) {
-        case GL_BLEND:
-            if (context->visual.rgba) {
-                PutBits(context->validation.rasterModes, RMF_BLEND, on);
-            }
-            break;
         case GL_COLOR_MATERIAL: context->hw.dirty |= REG_DIRTY_MATERIAL; [[fallthrough]];
         case GL_LIGHTING:
             UpdateVertexNeedFlags(context);
@@ -194,11 +119,20 @@ static void SwitchChanged(GLContext* context, GLenum cap, bool on) {
                 CreateSmoothPointTexture(context);
             }
             break;
+        case GL_STENCIL_TEST:
+            if (on) {
+                EnableStencilInDepthBuffer(context);
+            }
+            break;
         case GL_SCISSOR_TEST: context->procs.applyScissor(context); break;
-        default: break;
+        default:
+            if (cap - GL_CLIP_PLANE0 < GLenum(MaxClipPlanes)) {
+                context->hw.generatedCodeDirty |= TnlDirtyClipPlanes;
+            }
     }
 }
 
+// A call that changes nothing costs no validation.
 static void SetSwitch(GLenum cap, bool on) {
     GLContext* context = GetContextOutsideBegin();
     if (!context) {
@@ -207,20 +141,21 @@ static void SetSwitch(GLenum cap, bool on) {
     if (cap >= GL_VERTEX_ARRAY && cap <= GL_EDGE_FLAG_ARRAY) {
         return on ? DispatchEnableClientState(cap) : DispatchDisableClientState(cap);
     }
-    const Switch entry = FindSwitch(cap);
-    if (entry.kind == SwitchKind::Unknown) {
+    const Switch* entry = FindSwitch(cap);
+    if (!entry) {
         return SetGLError(GL_INVALID_ENUM);
     }
-    if ((on && IsBarred(cap, entry)) || (entry.rule == MarksChange && TestBit(context, entry) == on)) {
+    EnableState& enable = context->state.enable;
+    uint32_t& word = WordOf(context, *entry);
+    const uint32_t bit = entry->bit << (cap - entry->first);
+    if (((word & bit) != 0) == on || (on && IsBarred(cap))) {
         return;
     }
-    if (cap == GL_STENCIL_TEST && on) {
-        EnableStencilInDepthBuffer(context);
+    SetBits(word, bit, on);
+    if (&word == &enable.appBits) {
+        SetBits(enable.bits, bit, on);
     }
-    PutBit(context, entry, on);
-    if (const uint32_t dirty = on ? entry.dirtyOn : entry.dirtyOff) {
-        MarkDirty(context, dirty);
-    }
+    MarkDirty(context, entry->dirty);
     SwitchChanged(context, cap, on);
 }
 
@@ -265,17 +200,17 @@ static void SetArraySwitch(GLenum array, bool on) {
     }
     ClientArrayState& client = context->arrays.client;
     if (array == GL_VERTEX_ARRAY_RANGE_NV) {
-        PutBits(context->arrays.varFlags, on ? VarValid | VarInUse : VarInUse, on);
+        SetBits(context->arrays.varFlags, on ? VarValid | VarInUse : VarInUse, on);
     } else if (const ArraySwitch* entry = FindArraySwitch(array)) {
         bool any = on;
         if (array == GL_TEXTURE_COORD_ARRAY) {
-            PutBits(client.texCoordMask, 1u << client.clientActiveUnit, on);
-            PutBits(client.fastEnableMask, 1u << client.clientActiveUnit, on);
+            SetBits(client.texCoordMask, 1u << client.clientActiveUnit, on);
+            SetBits(client.fastEnableMask, 1u << client.clientActiveUnit, on);
             any = client.texCoordMask != 0;
         }
-        PutBits(client.enabledMask, entry->mask, any);
-        PutBits(client.enabledFields, entry->fields, any);
-        PutBits(client.fastEnableMask, entry->fast, any);
+        SetBits(client.enabledMask, entry->mask, any);
+        SetBits(client.enabledFields, entry->fields, any);
+        SetBits(client.fastEnableMask, entry->fast, any);
     } else {
         return SetGLError(GL_INVALID_ENUM);
     }
@@ -289,26 +224,29 @@ void APIENTRY ExecDisableClientState(GLenum array) {
     SetArraySwitch(array, false);
 }
 
-// ---- Query ---------------------------------------------------------------------------------------------------------
+// ---- Queries -------------------------------------------------------------------------------------------------------
 
-GLboolean APIENTRY ExecIsEnabled(GLenum cap) {
-    GLContext* context = GetContextOutsideBegin();
-    if (!context) {
-        return GL_FALSE;
-    }
+bool GetSwitch(GLContext* context, GLenum cap, QueryResult& result) {
     const ClientArrayState& client = context->arrays.client;
     if (cap == GL_VERTEX_ARRAY_RANGE_NV) {
-        return (context->arrays.varFlags & VarInUse) != 0;
+        return result.Bool(context->arrays.varFlags & VarInUse);
     }
     if (cap == GL_TEXTURE_COORD_ARRAY) {
-        return client.texCoordMask >> client.clientActiveUnit & 1;
+        return result.Bool(client.texCoordMask >> client.clientActiveUnit & 1);
     }
-    if (const ArraySwitch* entry = FindArraySwitch(cap)) {
-        return (client.enabledMask & entry->mask) != 0;
+    if (const ArraySwitch* array = FindArraySwitch(cap)) {
+        return result.Bool(client.enabledMask & array->mask);
     }
-    const Switch entry = FindSwitch(cap);
-    if (entry.kind == SwitchKind::Unknown) {
-        SetGLError(GL_INVALID_ENUM);
+    const Switch* entry = FindSwitch(cap);
+    return entry && result.Bool(WordOf(context, *entry) & entry->bit << (cap - entry->first));
+}
+
+GLboolean APIENTRY ExecIsEnabled(GLenum cap) {
+    GLboolean on = GL_FALSE;
+    if (GLContext* context = GetContextOutsideBegin()) {
+        QueryResult result;
+        GetSwitch(context, cap, result);
+        result.Write(&on);
     }
-    return TestBit(context, entry);
+    return on;
 }

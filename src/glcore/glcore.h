@@ -20,9 +20,13 @@ inline GLContext* GetContextOutsideBegin() {
     return context;
 }
 
+constexpr GLenum FirstTextureSGIS = 0x835E;  // the older extension's names of the texture units
+
 // Has the next drawing call validate these groups of state.
 inline void MarkDirty(GLContext* context, uint32_t groups, uint32_t tables = 0) {
-    context->validation.beginState = NeedsValidation;
+    if (context->validation.beginState != InsideBegin) {  // glEnd looks at the groups
+        context->validation.beginState = NeedsValidation;
+    }
     context->validation.dirtyGroups |= groups;
     context->validation.dirtyTables |= tables;
 }
@@ -33,6 +37,11 @@ inline void ValidatePending(GLContext* context) {
         context->procs.validate(context);
         context->validation.beginState = StateValid;
     }
+}
+
+// Whether one of some modes (RasterModeFlag) is on.
+inline bool HasMode(const GLContext* context, uint32_t modes) {
+    return context->validation.rasterModes & modes;
 }
 
 // ---- Life of a context ---------------------------------------------------------------------------------------------
@@ -93,10 +102,8 @@ void TransformPlane(float out[4], const float v[4], const Matrix& matrix);  // r
 void NormalizeVector3(float out[3], const float in[3]);
 int FloorLog2(uint32_t value);
 
-void PickMatrixProcs(GLContext* context, Matrix* matrix);
-void PickCombinedMatrixProcs(GLContext* context, Matrix* combined);
-// Brings a modelview entry's inverse and normal scale up to date.
-void ValidateModelViewInverse(GLContext* context, MatrixStackEntry* entry);
+// The top modelview entry, with its inverse and normal scale up to date.
+MatrixStackEntry* ModelViewWithInverse(GLContext* context);
 
 // ---- Window transform ----------------------------------------------------------------------------------------------
 
@@ -111,15 +118,22 @@ float UnbiasWindowX(const GLContext* context, float x);
 float UnbiasWindowY(const GLContext* context, float y);
 
 // ---- Colours -------------------------------------------------------------------------------------------------------
-// Four floats or integers each, R G B A; out and in may be the same.
 
-void ScaleColor(const GLContext* context, float out[4], const float in[4]);
-void ScaleClampColor(const GLContext* context, float out[4], const float in[4]);
+// What a component of a colour or normal stands for: integers span 0 to 1, or -1 to 1 when signed.
+template <class T> auto Normalized(T value) {
+    if constexpr (std::is_floating_point_v<T>) {
+        return value;
+    } else {
+        constexpr double scale = sizeof(T) == 1 ? 1 / 255.0f : sizeof(T) == 2 ? 1 / 65535.0f : 2.328307824317477e-10;
+        return std::is_signed_v<T> ? (2.0 * value + 1) * scale : value * scale;
+    }
+}
+
+// Four components each, R G B A; the application's may be floats or integers. Out and in may be the same.
+template <class T> void ScaleColor(const GLContext* context, float out[4], const T in[4]);  // to colour-buffer units
+template <class T> void ScaleClampColor(const GLContext* context, float out[4], const T in[4]);
+template <class T> void ClampColorUnit(float out[4], const T in[4]);
 void ClampColorToScale(const GLContext* context, float out[4], const float in[4]);
-void ClampColorUnit(float out[4], const float in[4]);
-void IntColorToScaledColor(const GLContext* context, float out[4], const GLint in[4]);
-void IntColorToScaledColorUnclamped(const GLContext* context, float out[4], const GLint in[4]);
-void IntColorToUnitColor(float out[4], const GLint in[4]);
 void UnscaleColor(const GLContext* context, float out[4], const float in[4]);
 // -1 to 1 onto the whole range of an integer, as queries answer colours.
 GLint UnitToInt(double value);

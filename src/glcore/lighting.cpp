@@ -1,33 +1,11 @@
 // Lights, light model, materials and fog. Light colours, the model's ambient and material emission are kept in
 // colour-buffer units, as the lighting code takes them; the other material colours as given.
 #include <algorithm>
-#include <cmath>
+#include <utility>
 
 #include "geometry/geometry.h"
 #include "glcore/glcore.h"
 #include "icd/entries.h"
-
-// The float and the integer entry points differ in how they read colours and plain values.
-static void ScaledColor(const GLContext* context, float out[4], const GLfloat* in) {
-    ScaleColor(context, out, in);
-}
-static void ScaledColor(const GLContext* context, float out[4], const GLint* in) {
-    IntColorToScaledColorUnclamped(context, out, in);
-}
-static void ScaledClampedColor(const GLContext* context, float out[4], const GLfloat* in) {
-    ScaleClampColor(context, out, in);
-}
-static void ScaledClampedColor(const GLContext* context, float out[4], const GLint* in) {
-    IntColorToScaledColor(context, out, in);
-}
-static void PlainColor(float out[4], const GLfloat* in) {
-    std::copy_n(in, 4, out);
-}
-static void PlainColor(float out[4], const GLint* in) {
-    for (int i = 0; i < 4; ++i) {
-        out[i] = float((2.0 * in[i] + 1) * BitsFloat(0x2F800005));
-    }
-}
 
 // ---- Lights --------------------------------------------------------------------------------------------------------
 
@@ -37,11 +15,8 @@ static void TransformSpotDirection(GLContext* context, int index) {
     const float* d = light.spotDirection;
     const float* p = light.position;
     const float plane[4] = {d[0], d[1], d[2], p[3] == 0 ? 0 : -(d[0] * p[0] + d[1] * p[1] + d[2] * p[2]) / p[3]};
-    MatrixStackEntry* modelView = context->matrices.modelView.top;
-    if (modelView->inverseStale) {
-        ValidateModelViewInverse(context, modelView);
-    }
-    modelView->inverse.transform4(light.spotDirection, plane, &modelView->inverse);
+    const Matrix& inverse = ModelViewWithInverse(context)->inverse;
+    inverse.transform4(light.spotDirection, plane, &inverse);
     SpotDirectionChanged(context, index);
 }
 
@@ -51,15 +26,15 @@ template <class T> static void SetLight(GLenum name, GLenum pname, const T* para
         return;
     }
     const GLenum index = name - GL_LIGHT0;
-    if (index >= GLenum(context->limits.lights)) {
+    if (index >= GLenum(context->limits.lights) || pname < GL_AMBIENT || pname > GL_QUADRATIC_ATTENUATION) {
         return SetGLError(GL_INVALID_ENUM);
     }
     LightParams& light = context->state.lighting.lights[index];
     const float value = float(params[0]);
     switch (pname) {
-        case GL_AMBIENT: ScaledColor(context, light.ambient, params); break;
-        case GL_DIFFUSE: ScaledColor(context, light.diffuse, params); break;
-        case GL_SPECULAR: ScaledColor(context, light.specular, params); break;
+        case GL_AMBIENT: ScaleColor(context, light.ambient, params); break;
+        case GL_DIFFUSE: ScaleColor(context, light.diffuse, params); break;
+        case GL_SPECULAR: ScaleColor(context, light.specular, params); break;
         case GL_POSITION: {
             std::transform(params, params + 4, light.position, [](T component) { return float(component); });
             const Matrix& modelView = context->matrices.modelView.top->matrix;
@@ -82,17 +57,13 @@ template <class T> static void SetLight(GLenum name, GLenum pname, const T* para
             }
             light.spotCutoff = value;
             break;
-        case GL_CONSTANT_ATTENUATION:
-        case GL_LINEAR_ATTENUATION:
-        case GL_QUADRATIC_ATTENUATION:
+        default:
             if (value < 0) {
                 return SetGLError(GL_INVALID_VALUE);
             }
             (pname == GL_CONSTANT_ATTENUATION ? light.constantAttenuation
              : pname == GL_LINEAR_ATTENUATION ? light.linearAttenuation
                                               : light.quadraticAttenuation) = value;
-            break;
-        default: return SetGLError(GL_INVALID_ENUM);
     }
     MarkDirty(context, DIRTY_LIGHTING | DIRTY_PROGRAM);
 }
@@ -116,7 +87,7 @@ template <class T> static void SetLightModel(GLenum pname, const T* params) {
     switch (pname) {
         case GL_LIGHT_MODEL_LOCAL_VIEWER: model.localViewer = params[0] != 0; break;
         case GL_LIGHT_MODEL_TWO_SIDE: model.twoSide = params[0] != 0; break;
-        case GL_LIGHT_MODEL_AMBIENT: ScaledColor(context, model.ambient, params); break;
+        case GL_LIGHT_MODEL_AMBIENT: ScaleColor(context, model.ambient, params); break;
         case GL_LIGHT_MODEL_COLOR_CONTROL:
             if (params[0] != GL_SINGLE_COLOR && params[0] != GL_SEPARATE_SPECULAR_COLOR) {
                 return SetGLError(GL_INVALID_ENUM);
@@ -138,12 +109,12 @@ template <class T> static void SetLightModelValue(GLenum pname, T param) {
 
 // ---- Materials -----------------------------------------------------------------------------------------------------
 
-static GLenum CheckMaterialArgs(GLenum face, GLenum pname, float value) {
+template <class T> static GLenum CheckMaterialArgs(GLenum face, GLenum pname, const T* params) {
     if (face != GL_FRONT && face != GL_BACK && face != GL_FRONT_AND_BACK) {
         return GL_INVALID_ENUM;
     }
     switch (pname) {
-        case GL_SHININESS: return value < 0 || value > 128 ? GL_INVALID_VALUE : GL_NO_ERROR;
+        case GL_SHININESS: return params[0] < 0 || params[0] > 128 ? GL_INVALID_VALUE : GL_NO_ERROR;
         case GL_AMBIENT:
         case GL_DIFFUSE:
         case GL_SPECULAR:
@@ -166,30 +137,29 @@ static uint32_t ChangeColor(float stored[4], const float color[4], uint32_t comp
 // Answers the components that changed, as MaterialComponent bits.
 template <class T>
 static uint32_t SetMaterialParams(GLContext* context, MaterialParams& material, GLenum pname, const T* params) {
+    if (pname == GL_SHININESS) {
+        const auto shininess = float(params[0]);
+        return std::exchange(material.shininess, shininess) != shininess ? uint32_t(MaterialShininess) : 0;
+    }
+    if (pname == GL_COLOR_INDEXES) {
+        material.ambientIndex = float(params[0]);
+        material.diffuseIndex = float(params[1]);
+        material.specularIndex = float(params[2]);
+        return MaterialIndexes;
+    }
     float color[4];
+    if (pname == GL_EMISSION) {
+        ScaleColor(context, color, params);
+        return ChangeColor(material.emission, color, MaterialEmission);
+    }
+    std::transform(params, params + 4, color, [](T component) { return float(Normalized(component)); });
     switch (pname) {
-        case GL_AMBIENT: PlainColor(color, params); return ChangeColor(material.ambient, color, MaterialAmbient);
-        case GL_DIFFUSE: PlainColor(color, params); return ChangeColor(material.diffuse, color, MaterialDiffuse);
-        case GL_SPECULAR: PlainColor(color, params); return ChangeColor(material.specular, color, MaterialSpecular);
-        case GL_AMBIENT_AND_DIFFUSE:
-            PlainColor(color, params);
+        case GL_AMBIENT: return ChangeColor(material.ambient, color, MaterialAmbient);
+        case GL_DIFFUSE: return ChangeColor(material.diffuse, color, MaterialDiffuse);
+        case GL_SPECULAR: return ChangeColor(material.specular, color, MaterialSpecular);
+        default:
             return ChangeColor(material.ambient, color, MaterialAmbient) |
                    ChangeColor(material.diffuse, color, MaterialDiffuse);
-        case GL_EMISSION:
-            ScaledColor(context, color, params);
-            return ChangeColor(material.emission, color, MaterialEmission);
-        case GL_SHININESS: {
-            if (material.shininess == float(params[0])) {
-                return 0;
-            }
-            material.shininess = float(params[0]);
-            return MaterialShininess;
-        }
-        default:
-            material.ambientIndex = float(params[0]);
-            material.diffuseIndex = float(params[1]);
-            material.specularIndex = float(params[2]);
-            return MaterialIndexes;
     }
 }
 
@@ -201,7 +171,7 @@ static bool TracksComponent(const GLContext* context, GLenum pname) {
 
 // Legal between glBegin and glEnd: vertices already given keep the old material.
 template <class T> static void SetMaterial(GLenum face, GLenum pname, const T* params) {
-    if (const GLenum error = CheckMaterialArgs(face, pname, float(params[0]))) {
+    if (const GLenum error = CheckMaterialArgs(face, pname, params)) {
         return SetGLError(error);
     }
     GLContext* context = GetCurrentContext();
@@ -274,7 +244,6 @@ template <class T> static void SetFog(GLenum pname, const T* params) {
     }
     FogState& fog = context->state.fog;
     const FogState before = fog;
-    const float value = float(params[0]);
     switch (pname) {
         case GL_FOG_MODE: {
             const GLenum mode = GLenum(Truncate<GLint>(params[0]));
@@ -285,13 +254,13 @@ template <class T> static void SetFog(GLenum pname, const T* params) {
             break;
         }
         case GL_FOG_DENSITY:
-            if (value < 0) {
+            if (params[0] < 0) {
                 return SetGLError(GL_INVALID_VALUE);
             }
-            fog.density = value;
+            fog.density = float(params[0]);
             break;
-        case GL_FOG_START: fog.start = value; break;
-        case GL_FOG_END: fog.end = value; break;
+        case GL_FOG_START: fog.start = float(params[0]); break;
+        case GL_FOG_END: fog.end = float(params[0]); break;
         case GL_FOG_INDEX: {
             const uint32_t mask = uint32_t((uint64_t(1) << context->visual.indexBits) - 1);
             const uint32_t index = uint32_t(Truncate<GLint>(params[0])) & mask;
@@ -301,7 +270,7 @@ template <class T> static void SetFog(GLenum pname, const T* params) {
         }
         case GL_FOG_COLOR: {
             float color[4];
-            ScaledClampedColor(context, color, params);
+            ScaleClampColor(context, color, params);
             SetFogColor(context, color);
             break;
         }
@@ -317,7 +286,9 @@ template <class T> static void SetFog(GLenum pname, const T* params) {
     }
     fog.linearScale = fog.end == fog.start ? 0 : 1 / (fog.end - fog.start);
     if (memcmp(&fog, &before, sizeof fog) != 0) {  // applications set it for every frame
-        MarkDirty(context, DIRTY_FOG | DIRTY_PROGRAM);
+        // Vertices that the driver fogs have a procedure for each mode.
+        const uint32_t generic = fog.mode != before.mode ? uint32_t(DIRTY_GENERIC) : 0;
+        MarkDirty(context, generic | DIRTY_FOG | DIRTY_PROGRAM);
     }
 }
 

@@ -50,7 +50,7 @@ template <Shape shape> constexpr TransformProc TransformRow[3] = {TransformPoint
                                                                   TransformPoint<4, shape>};
 static constexpr const TransformProc* TransformsOfType[] = {
     TransformRow<Shape::Full>,           TransformRow<Shape::Affine>,         TransformRow<Shape::Planar>,
-    TransformRow<Shape::ScaleTranslate>, TransformRow<Shape::ScaleTranslate>, TransformRow<Shape::ScaleTranslate>,
+    TransformRow<Shape::ScaleTranslate>, TransformRow<Shape::ScaleTranslate>,
 };
 
 void SetTransformProcs(Matrix* matrix) {
@@ -94,28 +94,15 @@ void MultMatrix(Matrix* out, const Matrix* a, const Matrix* b) {
     }
 }
 
-void ComputeMatrixProductType(Matrix* out, const Matrix* a, const Matrix* b) {
-    // From the least to the most special: general, affine, 2D, scale and translate, pixel-exact, identity.
-    auto rank = [](uint32_t type) { return type == MATRIX_IDENTITY ? 5 : type == MATRIX_PIXEL_ORTHO ? 4 : int(type); };
-    if (a->type == MATRIX_PIXEL_ORTHO && b->type == MATRIX_PIXEL_ORTHO) {
-        out->type = MATRIX_SCALE_TRANSLATE;
-        return;
-    }
-    const Matrix& less = rank(a->type) < rank(b->type) ? *a : *b;
-    const uint16_t width = less.viewportWidth, height = less.viewportHeight;
-    out->type = less.type;
-    if (out->type == MATRIX_PIXEL_ORTHO) {
-        out->viewportWidth = width;
-        out->viewportHeight = height;
-    }
-}
-
 void MultMatrixTyped(Matrix* target, const Matrix* factor) {
     MultMatrix(target, factor, target);
-    ComputeMatrixProductType(target, factor, target);
+    target->type = std::min(target->type, factor->type);
 }
 
 void InvertMatrix(Matrix* destination, const Matrix* source) {
+    if (source->type == MATRIX_IDENTITY) {
+        return MakeIdentityMatrix(destination);
+    }
     destination->type = source->type;
     double a[4][4];  // a[column][row]
     for (int i = 0; i < 16; ++i) {

@@ -5,8 +5,6 @@
 
 // Identity when the elements are so bit for bit, else general.
 MatrixType ClassifyIdentityMatrix(const float elements[16]);
-// The type of b x a.
-void ComputeMatrixProductType(Matrix* out, const Matrix* a, const Matrix* b);
 // target = target x factor, with its type.
 void MultMatrixTyped(Matrix* target, const Matrix* factor);
 // The transforms that suit a matrix's type, and those of a stored inverse.
@@ -16,3 +14,5 @@ void SetInverseTransformProcs(Matrix* inverse);
 // The stacks, with identity matrices; false when memory ran out.
 bool AllocMatrixStacks(GLContext* context);
 void FreeMatrixStacks(GLContext* context);
+// Follows up a new product of projection and modelview, or another viewport.
+void PickCombinedMatrixProcs(GLContext* context);

@@ -8,31 +8,35 @@
 
 // ---- Procedures that depend on a matrix ----------------------------------------------------------------------------
 
-void PickMatrixProcs(GLContext* context, Matrix* matrix) {
+static void PickMatrixProcs(GLContext* context, Matrix* matrix) {
     SetTransformProcs(matrix);
     if (context->state.transform.matrixMode == GL_TEXTURE) {
         context->procs.pickTexGen(context);  // an identity texture matrix is skipped
     }
 }
 
-void PickCombinedMatrixProcs(GLContext* context, Matrix* combined) {
-    const MatrixState& matrices = context->matrices;
-    ComputeMatrixProductType(combined, &matrices.modelView.top->matrix, &matrices.projection.top->matrix);
-    SetTransformProcs(combined);
+void PickCombinedMatrixProcs(GLContext* context) {
+    MatrixStackEntry* modelView = context->matrices.modelView.top;
+    modelView->combined.type = std::min(modelView->matrix.type, context->matrices.projection.top->matrix.type);
+    SetTransformProcs(&modelView->combined);
     context->procs.pickProject(context);
     context->hw.dirty |= REG_DIRTY_PROJECTION | REG_DIRTY_NORMAL_MATRIX;
     context->hw.generatedCodeDirty |= TnlDirtyModelView;
 }
 
-void ValidateModelViewInverse(GLContext* context, MatrixStackEntry* entry) {
-    InvertMatrix(&entry->inverse, &entry->matrix);
-    const float* m = entry->inverse.m;
-    const double length = std::sqrt(double(m[2]) * m[2] + double(m[6]) * m[6] + double(m[10]) * m[10]);
-    entry->normalScale = length == 0 ? 1 : float(1 / length);
-    SetInverseTransformProcs(&entry->inverse);
-    entry->inverseStale = false;
-    context->hw.dirty |= REG_DIRTY_NORMAL_MATRIX;
-    context->hw.generatedCodeDirty |= TnlDirtyModelView;
+MatrixStackEntry* ModelViewWithInverse(GLContext* context) {
+    MatrixStackEntry* top = context->matrices.modelView.top;
+    if (top->inverseStale) {
+        InvertMatrix(&top->inverse, &top->matrix);
+        const float* m = top->inverse.m;
+        const double length = std::sqrt(double(m[2]) * m[2] + double(m[6]) * m[6] + double(m[10]) * m[10]);
+        top->normalScale = length == 0 ? 1 : float(1 / length);
+        SetInverseTransformProcs(&top->inverse);
+        top->inverseStale = false;
+        context->hw.dirty |= REG_DIRTY_NORMAL_MATRIX;
+        context->hw.generatedCodeDirty |= TnlDirtyModelView;
+    }
+    return top;
 }
 
 // ---- What a change of each kind of matrix brings with it -----------------------------------------------------------
@@ -50,23 +54,7 @@ static void CombineWithProjection(GLContext* context) {
     const MatrixStackEntry* projection = context->matrices.projection.top;
     modelView->projectionSequence = projection->projectionSequence;
     MultMatrix(&modelView->combined, &modelView->matrix, &projection->matrix);
-    PickCombinedMatrixProcs(context, &modelView->combined);
-}
-
-static void NumberProjection(GLContext* context) {
-    MatrixState& matrices = context->matrices;
-    matrices.projection.top->projectionSequence = ++matrices.nextProjectionSequence;
-    if (matrices.nextProjectionSequence != 0) {
-        return;
-    }
-    // The counter came round: number the projections anew, and have every modelview entry combine again.
-    for (int i = 0; i < context->limits.modelViewStackDepth; ++i) {
-        matrices.modelView.base[i].projectionSequence = 0;
-    }
-    for (int i = 0; i < context->limits.projectionStackDepth; ++i) {
-        matrices.projection.base[i].projectionSequence = i + 1;
-    }
-    matrices.nextProjectionSequence = context->limits.projectionStackDepth + 1;
+    PickCombinedMatrixProcs(context);
 }
 
 static void ModelViewChanged(GLContext* context) {
@@ -76,7 +64,7 @@ static void ModelViewChanged(GLContext* context) {
 }
 
 static void ProjectionChanged(GLContext* context) {
-    NumberProjection(context);
+    context->matrices.projection.top->projectionSequence = ++context->matrices.lastProjectionSequence;
     CombineWithProjection(context);
     context->hw.generatedCodeDirty |= TnlDirtyProjection;
 }
@@ -146,7 +134,7 @@ static bool Pop(MatrixStack* stack) {
 static void CombineAfterPop(GLContext* context) {
     MatrixStackEntry* modelView = context->matrices.modelView.top;
     if (modelView->projectionSequence == context->matrices.projection.top->projectionSequence) {
-        PickCombinedMatrixProcs(context, &modelView->combined);
+        PickCombinedMatrixProcs(context);
     } else {
         CombineWithProjection(context);
     }
@@ -203,11 +191,10 @@ void APIENTRY ExecLoadIdentity(void) {
     if (!context) {
         return;
     }
-    MatrixStackEntry* top = TopOfMode(context);
-    MakeIdentityMatrix(&top->matrix);
+    MakeIdentityMatrix(&TopOfMode(context)->matrix);
     MatrixChanged(context);
     if (context->state.transform.matrixMode == GL_MODELVIEW) {
-        ValidateModelViewInverse(context, top);  // known at no cost, and most often wanted next
+        ModelViewWithInverse(context);  // known at no cost; a singular matrix will keep it
     }
 }
 
@@ -260,7 +247,7 @@ template <class Multiply> static void MultCurrentMatrix(GLContext* context, Mult
     MarkProgramMatrices(context);
     MarkDirty(context, DIRTY_TRANSFORM);
     multiply(&top->combined);
-    PickCombinedMatrixProcs(context, &top->combined);
+    PickCombinedMatrixProcs(context);
 }
 
 static void MultCurrentMatrixBy(GLContext* context, const Matrix& factor) {
@@ -404,12 +391,7 @@ void APIENTRY ExecOrtho(GLdouble left, GLdouble right, GLdouble bottom, GLdouble
     ortho.m[12] = float(-(right + left) / dx);
     ortho.m[13] = float(-(top + bottom) / dy);
     ortho.m[14] = float(-(zFar + zNear) / dz);
-    const ViewportState& viewport = context->state.viewport;
-    const bool pixelExact =
-        left == 0 && bottom == 0 && right == viewport.width && top == viewport.height && zNear <= 0 && zFar >= 0;
-    ortho.type = pixelExact ? MATRIX_PIXEL_ORTHO : MATRIX_SCALE_TRANSLATE;
-    ortho.viewportWidth = uint16_t(viewport.width);
-    ortho.viewportHeight = uint16_t(viewport.height);
+    ortho.type = MATRIX_SCALE_TRANSLATE;
     MultCurrentMatrixBy(context, ortho);
 }
 
@@ -426,7 +408,6 @@ static bool AllocStack(GLContext* context, MatrixStack* stack, int depth) {
     }
     MakeIdentityMatrix(&stack->top->matrix);
     SetTransformProcs(&stack->top->matrix);
-    stack->top->normalScale = 1;
     return true;
 }
 
@@ -453,7 +434,8 @@ bool AllocMatrixStacks(GLContext* context) {
     MatrixStackEntry* modelView = context->matrices.modelView.top;
     MakeIdentityMatrix(&modelView->combined);
     SetTransformProcs(&modelView->combined);
-    ValidateModelViewInverse(context, modelView);
+    modelView->inverseStale = true;
+    ModelViewWithInverse(context);
     return true;
 }
 

@@ -319,8 +319,7 @@ void APIENTRY ExecGetMapiv(GLenum target, GLenum query, GLint* v) {
 // Colours from 0 to 1 fill the range of an unsigned type.
 template <class T> static T MapValue(float value) {
     if constexpr (std::is_integral_v<T>) {
-        const double unit = value < 0 ? 0 : value > 1 ? 1 : value;
-        return Round<T>(unit * std::numeric_limits<T>::max());
+        return Round<T>(std::clamp<double>(value, 0, 1) * std::numeric_limits<T>::max());
     } else {
         return value;
     }

@@ -7,10 +7,6 @@
 #include "swrast/swrast.h"
 #include "texture/texture.h"
 
-static bool HasMode(const GLContext* context, uint32_t modes) {
-    return (context->validation.rasterModes & modes) != 0;
-}
-
 // Puts the real procedure behind the one that completes the choice at its first call.
 template <class Proc> static void InstallLazily(PrimitiveSlot<Proc>& slot, Proc real, Proc lazy) {
     slot = {.proc = lazy, .real = real, .lazy = lazy};
@@ -78,7 +74,7 @@ static TexGenProc FindTexGenProc(const GLContext* context, int unit) {
 
 void PickTexGenProcs(GLContext* context) {
     GeometryProcs& procs = context->geometry.procs;
-    bool anyWork = false;
+    bool anyWork = context->hw.emulation == Emulation::DepthCompare;  // takes its coordinates from the driver
     for (int unit = 0; unit < context->textures.activeCount; ++unit) {
         procs.texGen[unit] = procs.texGenBase[unit] = FindTexGenProc(context, unit);
         if (procs.texGen[unit] == TexCoordCopy && context->matrices.texture[unit].top->matrix.type == MATRIX_IDENTITY) {

@@ -5,59 +5,28 @@
 
 // ---- Switches ------------------------------------------------------------------------------------------------------
 
-// The names that glIsEnabled answers for glGet; the switches of the imaging subset, which nothing can turn on, read
+// Most switches answer glGet as well as glIsEnabled. Those of the imaging subset, which nothing can turn on, read
 // FALSE.
-static bool IsSwitchName(GLenum name) {
-    static constexpr struct {
-        GLenum first, last;
-    } Ranges[] = {
-        {GL_CLIP_PLANE0, GL_CLIP_PLANE5},
-        {GL_LIGHT0, GL_LIGHT7},
-        {GL_MAP1_COLOR_4, GL_MAP1_VERTEX_4},
-        {GL_MAP2_COLOR_4, GL_MAP2_VERTEX_4},
-        {GL_TEXTURE_GEN_S, GL_TEXTURE_GEN_Q},
-        {GL_TEXTURE_1D, GL_TEXTURE_2D},
-        {GL_VERTEX_ARRAY, GL_EDGE_FLAG_ARRAY},
-        {GL_MULTISAMPLE, GL_SAMPLE_COVERAGE},
-        {GL_POLYGON_OFFSET_POINT, GL_POLYGON_OFFSET_LINE},
-    };
-    for (const auto& range : Ranges) {
-        if (name >= range.first && name <= range.last) {
-            return true;
-        }
-    }
+static bool GetSwitchState(GLContext* context, GLenum name, QueryResult& result) {
     switch (name) {
-        case GL_POINT_SMOOTH:
-        case GL_LINE_SMOOTH:
-        case GL_LINE_STIPPLE:
-        case GL_POLYGON_SMOOTH:
-        case GL_POLYGON_STIPPLE:
-        case GL_CULL_FACE:
-        case GL_LIGHTING:
-        case GL_COLOR_MATERIAL:
-        case GL_FOG:
-        case GL_DEPTH_TEST:
-        case GL_STENCIL_TEST:
-        case GL_NORMALIZE:
-        case GL_ALPHA_TEST:
-        case GL_DITHER:
-        case GL_BLEND:
-        case GL_INDEX_LOGIC_OP:
-        case GL_COLOR_LOGIC_OP:
-        case GL_SCISSOR_TEST:
-        case GL_AUTO_NORMAL:
-        case GL_POLYGON_OFFSET_FILL:
-        case GL_RESCALE_NORMAL:
-        case GL_TEXTURE_3D:
-        case GL_TEXTURE_CUBE_MAP:
-        case GL_CULL_VERTEX_EXT: return true;
-        default: return false;
+        case GL_COLOR_SUM:
+        case GL_FOG_COORDINATE_ARRAY_EXT:
+        case GL_SECONDARY_COLOR_ARRAY_EXT:
+        case GL_ELEMENT_ARRAY_ATI:
+        case GL_VERTEX_ARRAY_RANGE_NV:
+        case GL_VERTEX_PROGRAM_ARB:
+        case GL_VERTEX_PROGRAM_POINT_SIZE:
+        case GL_VERTEX_PROGRAM_TWO_SIDE_ARB: return false;
+        case GL_CONVOLUTION_1D:
+        case GL_CONVOLUTION_2D:
+        case GL_SEPARABLE_2D:
+        case GL_HISTOGRAM:
+        case GL_MINMAX:
+        case GL_COLOR_TABLE:
+        case GL_POST_CONVOLUTION_COLOR_TABLE:
+        case GL_POST_COLOR_MATRIX_COLOR_TABLE: return result.Bool(false);
+        default: return GetSwitch(context, name, result);
     }
-}
-
-static bool IsImagingSwitch(GLenum name) {
-    return (name >= GL_CONVOLUTION_1D && name <= GL_SEPARABLE_2D) || name == GL_HISTOGRAM || name == GL_MINMAX ||
-           (name >= GL_COLOR_TABLE && name <= GL_POST_COLOR_MATRIX_COLOR_TABLE);
 }
 
 // ---- Current attributes and the raster position --------------------------------------------------------------------
@@ -445,18 +414,12 @@ template <class T> static void Get(GLenum name, T* params) {
     if (!context) {
         return;
     }
+    // The first that knows the name fills the result; without one it stays empty, which is an error.
     QueryResult result;
-    if (IsSwitchName(name)) {
-        result.Bool(ExecIsEnabled(name));
-    } else if (IsImagingSwitch(name)) {
-        result.Bool(false);
-    } else {
-        // The first that knows the name fills the result; without one it stays empty, which is an error.
-        GetCurrent(context, name, result) || GetMatrix(context, name, result) ||
-            GetPrimitiveState(context, name, result) || GetFragmentState(context, name, result) ||
-            GetVisual(context, name, result) || GetPixelState(context, name, result) ||
-            GetArrayState(context, name, result) || GetLimit(context, name, result) || GetMisc(context, name, result);
-    }
+    GetCurrent(context, name, result) || GetMatrix(context, name, result) || GetPrimitiveState(context, name, result) ||
+        GetFragmentState(context, name, result) || GetVisual(context, name, result) ||
+        GetPixelState(context, name, result) || GetArrayState(context, name, result) ||
+        GetLimit(context, name, result) || GetMisc(context, name, result) || GetSwitchState(context, name, result);
     result.Write(params);
 }
 

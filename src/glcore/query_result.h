@@ -93,3 +93,6 @@ private:
         int32_t ints[100];
     };
 };
+
+// What glIsEnabled answers; false for a name that isn't a switch.
+bool GetSwitch(GLContext* context, GLenum cap, QueryResult& result);

@@ -1,6 +1,7 @@
 // The setters of raster, fragment and framebuffer state. They check, store and mark; validation does the rest. A
 // comparison lets a NaN through.
 #include <algorithm>
+#include <utility>
 
 #include "device/device.h"
 #include "glcore/glcore.h"
@@ -10,10 +11,6 @@
 
 static bool IsCompareFunc(GLenum func) {
     return func >= GL_NEVER && func <= GL_ALWAYS;
-}
-
-static double ClampTo(double value, double low, double high) {
-    return value < low ? low : value > high ? high : value;
 }
 
 // Records an invalid enumerant unless it is valid; answers whether it is.
@@ -32,7 +29,7 @@ void APIENTRY ExecAlphaFunc(GLenum func, GLclampf ref) {
         return;
     }
     ColorBufferState& state = context->state.colorBuffer;
-    ref = float(ClampTo(ref, 0, 1));
+    ref = std::clamp(ref, 0.0f, 1.0f);
     if (state.alphaFunc != func || state.alphaRef != ref) {
         state.alphaFunc = func;
         state.alphaRef = ref;
@@ -99,7 +96,7 @@ void APIENTRY ExecClearAccum(GLfloat red, GLfloat green, GLfloat blue, GLfloat a
     if (GLContext* context = GetContextOutsideBegin()) {
         const float color[4] = {red, green, blue, alpha};
         for (int i = 0; i < 4; ++i) {
-            context->state.accumClear[i] = float(ClampTo(color[i], -1, 1));
+            context->state.accumClear[i] = std::clamp(color[i], -1.0f, 1.0f);
         }
         MarkDirty(context, DIRTY_GENERIC);
     }
@@ -123,7 +120,7 @@ void APIENTRY ExecClearIndex(GLfloat c) {
 
 void APIENTRY ExecClearDepth(GLclampd depth) {
     if (GLContext* context = GetContextOutsideBegin()) {
-        context->state.depth.clear = ClampTo(depth, 0, 1);
+        context->state.depth.clear = std::clamp(depth, 0.0, 1.0);
         MarkDirty(context, DIRTY_GENERIC);
     }
 }
@@ -247,7 +244,7 @@ void APIENTRY ExecDrawBuffer(GLenum mode) {
         default: {
             // No visual has a right eye of its own or an auxiliary buffer.
             const bool known = mode == GL_FRONT_RIGHT || mode == GL_BACK_RIGHT || mode == GL_RIGHT ||
-                               (mode >= GL_AUX0 && mode < GL_INVALID_ENUM);
+                               (mode >= GL_AUX0 && mode <= 0x4FF);
             return SetGLError(known ? GL_INVALID_OPERATION : GL_INVALID_ENUM);
         }
     }
@@ -417,14 +414,16 @@ void APIENTRY ExecHint(GLenum target, GLenum mode) {
         {GL_POINT_SMOOTH_HINT, &HintState::pointSmooth, DIRTY_POINT},
         {GL_LINE_SMOOTH_HINT, &HintState::lineSmooth, DIRTY_LINE},
         {GL_POLYGON_SMOOTH_HINT, &HintState::polygonSmooth, DIRTY_POLYGON},
-        {GL_FOG_HINT, &HintState::fog, DIRTY_FOG},
+        {GL_FOG_HINT, &HintState::fog, DIRTY_FOG | DIRTY_GENERIC},
         {GL_GENERATE_MIPMAP_HINT_SGIS, &HintState::generateMipmap, DIRTY_GENERIC},
         {GL_TEXTURE_COMPRESSION_HINT, &HintState::textureCompression, DIRTY_GENERIC},
     };
     for (const auto& row : Hints) {
         if (row.target == target) {
-            context->state.hint.*row.hint = mode;
-            return MarkDirty(context, row.dirty);
+            if (std::exchange(context->state.hint.*row.hint, mode) != mode) {
+                MarkDirty(context, row.dirty);
+            }
+            return;
         }
     }
     SetGLError(GL_INVALID_ENUM);

@@ -1,14 +1,12 @@
 // The pickers of what runs for fragments: the stages of spans and line runs, the buffers drawn to, depth tests and
 // pixel rectangles. Every decision about a fragment is taken here once and becomes a short list of stages.
+#include <algorithm>
+
 #include "device/device.h"
 #include "geometry/geometry.h"
 #include "glcore/glcore.h"
 #include "pixel/pixel.h"
 #include "swrast/swrast.h"
-
-static bool HasMode(const GLContext* context, uint32_t modes) {
-    return (context->validation.rasterModes & modes) != 0;
-}
 
 // Spans leave depth and stencil alone, but nothing passes: the whole list is spared.
 static bool DepthNeverPasses(const GLContext* context) {
@@ -319,11 +317,10 @@ static void DeriveFillColor(GLContext* context) {
     for (int i = 0; i < 4; ++i) {
         float value = i == 3 ? 1 : 0;
         if (state.modes & PixelModifyColor) {
-            value = value * pixel.color.scale[i] + pixel.color.bias[i];
-            value = value < 0 ? 0 : value > 1 ? 1 : value;
+            value = std::clamp(value * pixel.color.scale[i] + pixel.color.bias[i], 0.0f, 1.0f);
             const PixelMapRecord& map = state.maps[GL_PIXEL_MAP_R_TO_R - GL_PIXEL_MAP_I_TO_I + i];
             if (pixel.mapColor && map.size > 0) {
-                value = map.values[int(value * (map.size - 1) + 0.5f)];
+                value = map.values[Round<int>(value * (map.size - 1))];  // a NaN takes the first
             }
         }
         state.fillColor[i] = value * context->buffers.front.max[i];

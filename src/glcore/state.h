@@ -8,14 +8,13 @@
 
 // ---- Matrices ------------------------------------------------------------------------------------------------------
 
-// What a matrix promises of its elements; transforms skip those that are 0 or 1.
+// What a matrix promises of its elements, from the least to the most special; transforms skip those that are 0 or 1.
 enum MatrixType : uint32_t {
     MATRIX_GENERAL,
     MATRIX_AFFINE,           // bottom row 0 0 0 1
     MATRIX_2D,               // and z apart from x and y
     MATRIX_SCALE_TRANSLATE,  // and no rotation
     MATRIX_IDENTITY,
-    MATRIX_PIXEL_ORTHO,  // glOrtho(0, w, 0, h, n, f) for the viewport of w x h
 };
 
 struct Matrix;
@@ -24,7 +23,6 @@ using TransformProc = void (*)(float out[4], const float* in, const Matrix* matr
 struct Matrix {
     float m[16];  // m[column * 4 + row]
     uint32_t type;
-    uint16_t viewportWidth, viewportHeight;  // of MATRIX_PIXEL_ORTHO
     TransformProc transform2, transform3, transform4;
 };
 
@@ -32,7 +30,7 @@ struct MatrixStackEntry {
     Matrix matrix;
     Matrix inverse;               // transposed; of modelview entries, valid unless stale
     Matrix combined;              // projection x modelview; of modelview entries
-    uint32_t projectionSequence;  // names the projection matrix, or the one that `combined` was made with
+    uint64_t projectionSequence;  // names the projection matrix, or the one that `combined` was made with
     bool inverseStale;
     float normalScale;  // for GL_RESCALE_NORMAL
 };
@@ -43,7 +41,7 @@ struct MatrixStack {
 
 struct MatrixState {
     MatrixStack modelView, projection, texture[MaxTextureUnits], color, program[MaxProgramMatrices];
-    uint32_t nextProjectionSequence;
+    uint64_t lastProjectionSequence;
 };
 
 // ---- Attribute groups ----------------------------------------------------------------------------------------------
@@ -214,12 +212,9 @@ enum TexUnitEnableBit : uint32_t {
 
 struct EnableState {
     uint32_t bits;     // EnableBit, in use
-    uint32_t appBits;  // blend and lighting as the application set them
+    uint32_t appBits;  // the same as the application set them
     uint32_t texUnits[MaxTextureUnits];
-    uint32_t lights, clipPlanes;
-    uint32_t pixelPath;  // stays 0: no entry point sets the imaging switches
-    uint16_t map1, map2;
-    uint16_t multisample;
+    uint32_t lights, clipPlanes, map1, map2, multisample;
 };
 
 // Everything that glPushAttrib can save.

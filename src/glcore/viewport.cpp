@@ -2,7 +2,7 @@
 #include <algorithm>
 
 #include "device/device.h"
-#include "glcore/glcore.h"
+#include "glcore/matrix.h"
 #include "icd/entries.h"
 
 // ---- Viewport and depth range --------------------------------------------------------------------------------------
@@ -25,7 +25,7 @@ void ApplyViewport(GLContext* context) {
         window.scale[1] = halfHeight;
         window.center[1] = viewport.y + window.originYF + halfHeight;
     }
-    PickCombinedMatrixProcs(context, &context->matrices.modelView.top->combined);
+    PickCombinedMatrixProcs(context);
 
     if (context->device.fsaaOn) {  // the supersampled image is twice as high, and in mode 1 twice as wide
         auto enlarge = [&window](int axis, float origin) {
@@ -64,10 +64,9 @@ void APIENTRY ExecViewport(GLint x, GLint y, GLsizei width, GLsizei height) {
 }
 
 void SetDepthRange(GLContext* context, double zNear, double zFar) {
-    auto clampUnit = [](double value) { return value < 0 ? 0 : value > 1 ? 1 : value; };
     ViewportState& viewport = context->state.viewport;
-    viewport.zNear = zNear = clampUnit(zNear);
-    viewport.zFar = zFar = clampUnit(zFar);
+    viewport.zNear = zNear = std::clamp(zNear, 0.0, 1.0);
+    viewport.zFar = zFar = std::clamp(zFar, 0.0, 1.0);
     const BufferRecord* depth = context->buffers.depth.record;
     const auto* range = depth ? static_cast<const DepthRangeRecord*>(depth->glData) : nullptr;
     if (range && range->mirrored) {
@@ -159,15 +158,6 @@ void ComputeClipBox(GLContext* context) {
 }
 
 // ---- User clip planes and vertex culling ---------------------------------------------------------------------------
-
-// The top modelview entry with its inverse up to date.
-static MatrixStackEntry* ModelViewWithInverse(GLContext* context) {
-    MatrixStackEntry* top = context->matrices.modelView.top;
-    if (top->inverseStale) {
-        ValidateModelViewInverse(context, top);
-    }
-    return top;
-}
 
 void APIENTRY ExecClipPlane(GLenum plane, const GLdouble* equation) {
     GLContext* context = GetContextOutsideBegin();

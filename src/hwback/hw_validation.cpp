@@ -1,4 +1,5 @@
 // Turns everything that changed since the last primitive into registers and procedures.
+#include "device/device.h"
 #include "glcore/glcore.h"
 #include "hwback/hwback.h"
 #include "hwback/tnl_registers.h"
@@ -52,6 +53,7 @@ static void ValidateRegisters(GLContext* context) {
 }
 
 void ValidateHwState(GLContext* context) {
+    TakeUpNewBuffers(context);
     HwState& hw = context->hw;
     ValidationState& validation = context->validation;
     hw.generatedCodeDirty |= validation.dirtyGroups;

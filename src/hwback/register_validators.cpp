@@ -6,10 +6,6 @@
 #include "hwback/validators.h"
 #include "swrast/swrast.h"
 
-static bool HasMode(const GLContext* context, uint32_t flag) {
-    return context->validation.rasterModes & flag;
-}
-
 // ---- Depth and stencil ---------------------------------------------------------------------------------------------
 
 static void ValidateDepthTest(GLContext* context) {

@@ -152,6 +152,15 @@ static void SendTransform(GLContext* context) {
     EmitLightRegs(context);
 }
 
+// What the chip transforms by isn't sent while the driver does that, and stays to be sent.
+static uint32_t DirtyNow(const GLContext* context) {
+    return ChipTransforms(context) ? context->hw.dirty : context->hw.dirty & ~uint32_t(REG_DIRTY_TNL);
+}
+
+static void MarkSent(GLContext* context) {
+    context->hw.dirty &= ChipTransforms(context) ? 0u : uint32_t(REG_DIRTY_TNL);
+}
+
 void EmitFullHwState(GLContext* context) {
     if (HoldsBack()) {
         return;
@@ -199,6 +208,10 @@ void EmitFullHwState(GLContext* context) {
     if (ChipTransforms(context)) {
         SendTransform(context);
     }
+    context->device.fullStateRequest = false;
+    context->hw.reopenRequest = true;
+    LastEmitWindow = context->device.window;
+    MarkSent(context);
 }
 
 // ---- What changed --------------------------------------------------------------------------------------------------
@@ -303,15 +316,6 @@ static void EmitChangedHwRegs(GLContext* context, uint32_t dirty) {
 
 // ---- Before a primitive --------------------------------------------------------------------------------------------
 
-// What the chip transforms by isn't sent while the driver does that, and stays to be sent.
-static uint32_t DirtyNow(const GLContext* context) {
-    return ChipTransforms(context) ? context->hw.dirty : context->hw.dirty & ~uint32_t(REG_DIRTY_TNL);
-}
-
-static void MarkSent(GLContext* context) {
-    context->hw.dirty &= ChipTransforms(context) ? 0u : uint32_t(REG_DIRTY_TNL);
-}
-
 // Sends what is due, with the open packet closed. False when there is nothing and the packet goes on.
 static bool SendPendingState(GLContext* context, uint32_t code) {
     DeviceState& device = context->device;
@@ -319,9 +323,6 @@ static bool SendPendingState(GLContext* context, uint32_t code) {
     if (device.fullStateRequest || LastEmitWindow != device.window) {
         ClosePrimitive(context);
         EmitFullHwState(context);
-        device.fullStateRequest = false;
-        LastEmitWindow = device.window;
-        MarkSent(context);
         return true;
     }
     const uint32_t dirty = DirtyNow(context);

@@ -81,10 +81,7 @@ void EmitMatrixRegs(GLContext* context) {
 }
 
 void EmitNormalMatrixRegs(GLContext* context) {
-    MatrixStackEntry* top = context->matrices.modelView.top;
-    if (top->inverseStale) {
-        ValidateModelViewInverse(context, top);
-    }
+    const MatrixStackEntry* top = ModelViewWithInverse(context);
     const float scale = context->state.enable.bits & EnableRescaleNormal ? top->normalScale : 1;
     for (int column = 0; column < 3; ++column) {
         const float* m = top->inverse.m + column * 4;

@@ -4,10 +4,6 @@
 
 #include "context/context.h"
 
-inline void SetBits(uint32_t& word, uint32_t bits, bool on) {
-    word = on ? word | bits : word & ~bits;
-}
-
 // Takes a register as built over into what is sent, and marks it when it differs.
 inline void CommitRegister(GLContext* context, uint32_t address, uint32_t dirtyBit) {
     HwState& hw = context->hw;

@@ -117,9 +117,9 @@ static void ClearColorBuffer(SwColorBuffer* buffer) {
     const bool front = buffer == &context->buffers.front;
     const uint32_t mask = front ? MaskFront : MaskBack;
     const Box box = ClipBox(context);
-    context->buffers.lock(context, mask);
+    LockBuffers(context, mask);
     SwClearColor(buffer, box.x0, box.y0, box.x1, box.y1);
-    context->buffers.unlock(context, mask);
+    UnlockBuffers(context, mask);
 }
 
 void InitColorBuffer(SwColorBuffer* buffer, GLContext* context) {
@@ -179,9 +179,9 @@ static void ClearDepthBuffer(SwDepthBuffer* buffer) {
         return;
     }
     const Box box = ClipBox(context);
-    context->buffers.lock(context, MaskDepth);
+    LockBuffers(context, MaskDepth);
     SwClearDepth(buffer, box.x0, box.y0, box.x1, box.y1);
-    context->buffers.unlock(context, MaskDepth);
+    UnlockBuffers(context, MaskDepth);
 }
 
 void FormatDepthBuffer(SwDepthBuffer* buffer, DepthWords words) {
@@ -219,7 +219,7 @@ static void ClearStencilBuffer(SwStencilBuffer* buffer) {
     GLContext* context = buffer->context;
     const StencilState& state = context->state.stencil;
     const Box box = ClipBox(context);
-    context->buffers.lock(context, MaskStencil);
+    LockBuffers(context, MaskStencil);
     if (buffer->record->bytesPerPixel == 1) {
         const uint32_t value = state.clear & state.writeMask, keep = ~uint32_t(state.writeMask);
         ForEachPixel<uint8_t>(buffer->record, box.x0, box.y0, box.x1, box.y1,
@@ -229,7 +229,7 @@ static void ClearStencilBuffer(SwStencilBuffer* buffer) {
         ForEachPixel<uint32_t>(buffer->record, box.x0, box.y0, box.x1, box.y1,
                                [=](uint32_t old) { return (old & ~mask) | value; });
     }
-    context->buffers.unlock(context, MaskStencil);
+    UnlockBuffers(context, MaskStencil);
 }
 
 void InitStencilBuffer(SwStencilBuffer* buffer, bool withDepth) {
@@ -252,9 +252,9 @@ static void ClearAccumBuffer(SwAccumBuffer* buffer) {
         value.channels[i] = int16_t(context->buffers.front.max[i] * context->state.accumClear[i] * buffer->scale[i]);
     }
     const Box box = ClipBox(context);
-    context->buffers.lock(context, MaskAccum);
+    LockBuffers(context, MaskAccum);
     ForEachPixel<AccumPixel>(buffer->record, box.x0, box.y0, box.x1, box.y1, [=](AccumPixel) { return value; });
-    context->buffers.unlock(context, MaskAccum);
+    UnlockBuffers(context, MaskAccum);
 }
 
 static void FormatAccumBuffer(SwAccumBuffer* buffer, const GLContext* context) {

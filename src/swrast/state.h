@@ -75,8 +75,7 @@ struct SwAccumBuffer : SwBuffer {
     void (*clear)(SwAccumBuffer*);
 };
 
-// The buffer objects of a context, and the rules of software access to them. A drawing call takes the render lock: it
-// counts up `renderNesting` and calls lockContext when that became 1.
+// The buffer objects of a context. Whoever reads or writes their pixels locks them: LockBuffers.
 struct BufferState {
     SwColorBuffer front, back;
     SwStencilBuffer stencil;
@@ -84,20 +83,12 @@ struct BufferState {
     SwAccumBuffer accum;
     DrawableBuffers* drawable;  // on which the context is current
 
-    int32_t renderNesting;
     SwColorBuffer* draw;
     SwColorBuffer* read;
     bool frontAndBack;
     uint32_t lockMask;  // the buffers that drawing touches, as BufferMask
     uint32_t drawBits, readBits;
-    uint32_t changedMask;  // of the drawable's last validation
-    void (*lock)(GLContext*, uint32_t mask);
-    void (*unlock)(GLContext*, uint32_t mask);
-    ContextProc lockContext, unlockContext;
-    bool (*nest)(GLContext*);    // true: an outer call holds the buffers
-    bool (*unnest)(GLContext*);  // true: an outer call still holds them
-    uint8_t accessNesting;
-    ContextProc beginAccess, endAccess;
+    int32_t lockNesting;
 };
 
 struct SpanState {

@@ -175,4 +175,23 @@ TEST_P(Dump, ListsCommands) {
 
 INSTANTIATE_TEST_SUITE_P(Modes, Dump, testing::Values(1, 3));
 
+TEST(DumpStart, LeavesTheEngineAloneUntilThen) {
+    Sim::SetDriverValue("DumpQueueMode", 11);  // a file for each frame
+    Sim::SetDriverValue("GL_DumpStart", 2);
+    {
+        TestWindow window;
+        const int submissions = Sim::EscapeCount(12);
+        glClearColor(0, 1, 0, 1);
+        for (int frame = 0; frame < 2; ++frame) {
+            EXPECT_EQ(Sim::EscapeCount(12), submissions);
+            glClear(GL_COLOR_BUFFER_BIT);
+            SwapBuffers(window.dc);
+        }
+        EXPECT_EQ(window.ScreenPixel(9, 9), 0x00FF00u);
+    }
+    Sim::UnloadDriver();
+    EXPECT_EQ(ReadFile("f_00001.txt"), "Framecount: 1\n");
+    EXPECT_NE(ReadFile("f_00002.txt").find("2D command"), std::string::npos);
+}
+
 }  // namespace

@@ -179,6 +179,59 @@ TEST(Clear, OfTheFrontBufferSparesOtherWindows) {
     EXPECT_EQ(other.ScreenPixel(10, 10), covered);
 }
 
+TEST(Clear, OfTheFrontBufferEndsAtTheScreensEdges) {
+    for (const RECT& client : {RECT{-50, -30, 100, 100}, {1500, 1100, 1700, 1300}, {2000, 100, 2100, 200}}) {
+        TestWindow window({.client = client});
+        glDrawBuffer(GL_FRONT);
+        glClearColor(0, 1, 0, 1);
+        glClear(GL_COLOR_BUFFER_BIT);
+        glEnable(GL_SCISSOR_TEST);
+        glScissor(0, 0, 60, client.bottom - client.top);
+        glClearColor(1, 0, 0, 1);
+        glClear(GL_COLOR_BUFFER_BIT);
+        glFinish();
+        if (client.left < 0) {
+            EXPECT_EQ(Sim::ScreenPixel(0, 0), 0xFF0000u);
+            EXPECT_EQ(Sim::ScreenPixel(9, 99), 0xFF0000u);
+            EXPECT_EQ(Sim::ScreenPixel(10, 99), 0x00FF00u);
+            EXPECT_NE(Sim::ScreenPixel(100, 99), 0x00FF00u);
+        } else if (client.left == 1500) {
+            EXPECT_EQ(Sim::ScreenPixel(1559, 1199), 0xFF0000u);
+            EXPECT_EQ(Sim::ScreenPixel(1599, 1199), 0x00FF00u);
+        }
+    }
+}
+
+// Programs can't ask for such a context by pixel format; the system may keep one from earlier.
+TEST(Clear, ReachesABitmapInMemory) {
+    for (const int height : {-50, 50}) {  // from the top, and from the bottom
+        BITMAPINFO info = {{sizeof info.bmiHeader, 100, height, 1, 32}};
+        HDC dc = CreateCompatibleDC(nullptr);
+        uint32_t* pixels = nullptr;
+        HBITMAP bitmap = CreateDIBSection(dc, &info, DIB_RGB_COLORS, reinterpret_cast<void**>(&pixels), nullptr, 0);
+        HGDIOBJ former = SelectObject(dc, bitmap);
+        Sim::StorePixelFormat(dc, 1);
+        HGLRC context = wglCreateContext(dc);
+        ASSERT_TRUE(wglMakeCurrent(dc, context));
+        glClearColor(0, 1, 0, 1);
+        glClear(GL_COLOR_BUFFER_BIT | GL_DEPTH_BUFFER_BIT | GL_STENCIL_BUFFER_BIT | GL_ACCUM_BUFFER_BIT);
+        glEnable(GL_SCISSOR_TEST);
+        glScissor(0, 0, 10, 10);
+        glClearColor(1, 0, 0, 1);
+        glClear(GL_COLOR_BUFFER_BIT | GL_DEPTH_BUFFER_BIT);
+        glFinish();
+        const int bottom = height < 0 ? 49 : 0, top = 49 - bottom;
+        EXPECT_EQ(pixels[bottom * 100] & 0xFFFFFF, 0xFF0000u) << height;
+        EXPECT_EQ(pixels[bottom * 100 + 10] & 0xFFFFFF, 0x00FF00u) << height;
+        EXPECT_EQ(pixels[top * 100] & 0xFFFFFF, 0x00FF00u) << height;
+        wglMakeCurrent(nullptr, nullptr);
+        wglDeleteContext(context);
+        SelectObject(dc, former);
+        DeleteObject(bitmap);
+        DeleteDC(dc);
+    }
+}
+
 TEST(Clear, ManyInARowNeedNoPrimitive) {
     TestWindow window;
     for (int i = 0; i < 20000; ++i) {

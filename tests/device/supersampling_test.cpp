@@ -19,34 +19,44 @@ void DrawDiagonalHalf() {
 struct SampleCase {
     const char* name;
     int chip, format;
+    int width = 256;
+    int withoutFills = 0;  // clears by the 3D engine
 };
 
 class Supersampling : public testing::TestWithParam<SampleCase> {};
 
 TEST_P(Supersampling, SmoothsEdgesOfWhatIsShown) {
     Sim::SetChip(GetParam().chip);
-    TestWindow window({.pixelFormat = GetParam().format});
+    const int width = GetParam().width;
+    Sim::SetDriverValue("GL_Disable_2D", GetParam().withoutFills);
+    Sim::SetScreen(2048, 600);
+    TestWindow window({.client = {0, 0, width, 256}, .pixelFormat = GetParam().format});
     for (int frame = 0; frame < 2; ++frame) {
         DrawDiagonalHalf();
         EXPECT_TRUE(SwapBuffers(window.dc));
-        EXPECT_EQ(window.ScreenPixel(250, 250), 0xFFFFFFu);
-        EXPECT_EQ(window.ScreenPixel(250, 10), 0u);
+        EXPECT_EQ(window.ScreenPixel(width - 6, 250), 0xFFFFFFu);
+        EXPECT_EQ(window.ScreenPixel(width - 6, 10), 0u);
         EXPECT_EQ(window.ScreenPixel(10, 10), 0u);
+        EXPECT_EQ(window.ScreenPixel(10, 200), 0u);
         int between = 0;
-        for (int x = 0; x < 256; ++x) {
+        for (int x = 0; x < width; ++x) {
             for (int y = 0; y < 256; ++y) {
                 const uint32_t pixel = window.ScreenPixel(x, y);
                 between += pixel != 0 && pixel != 0xFFFFFF;
             }
         }
         EXPECT_GT(between, 60);
-        EXPECT_LT(between, 800);
+        EXPECT_LT(between, 3 * width);
     }
 }
 
 INSTANTIATE_TEST_SUITE_P(Formats, Supersampling,
                          testing::Values(SampleCase{"Two", 7, TwoSamples}, SampleCase{"Four", 7, FourSamples},
-                                         SampleCase{"Four2048", 16, FourSamples}),
+                                         SampleCase{"Four2048", 16, FourSamples},
+                                         SampleCase{"Wide", 7, FourSamples, 2048},  // more than one blit can shrink
+                                         SampleCase{"Wide2048", 16, FourSamples, 2048},
+                                         SampleCase{"Drawn", 7, FourSamples, 256, 1},
+                                         SampleCase{"Drawn2048", 16, FourSamples, 256, 1}),
                          [](const auto& info) { return info.param.name; });
 
 TEST(SupersamplingFallback, LivesWithoutTheLargeSurface) {

@@ -1,6 +1,7 @@
 // glBegin, glVertex, glEnd: what reaches the chip and what it draws, whichever way the vertices take.
 #include <algorithm>
 #include <cmath>
+#include <functional>
 
 #include "support/chips.h"
 
@@ -260,6 +261,37 @@ TEST(ImmediateModeSettings, DrawEveryPrimitiveOnceToo) {
     ExpectEveryPrimitiveOnce();
 }
 
+TEST_P(ImmediateMode, OutlinesOfPolygonsShowTheirBoundaryEdges) {
+    TestWindow window;
+    UsePixelCoordinates(256, 256);
+    for (int count : {3, 35, 36, 37, 38, 72, 100}) {
+        for (int hidden : {0, 1, 5}) {  // every how many-th edge is none of the boundary
+            SCOPED_TRACE(testing::Message() << count << " vertices, hidden " << hidden);
+            const std::vector<Point> shape = ShapeFor(GL_POLYGON, count);
+            const auto shows = [&](int i) { return hidden == 0 || i % hidden != 0; };
+            glClear(GL_COLOR_BUFFER_BIT);
+            glPolygonMode(GL_FRONT_AND_BACK, GL_LINE);
+            glBegin(GL_POLYGON);
+            for (int i = 0; i < count; ++i) {
+                glEdgeFlag(shows(i));
+                AddVertex(shape, i);
+            }
+            glEnd();
+            const Picture drawn = DrawnPicture();
+            glClear(GL_COLOR_BUFFER_BIT);
+            glBegin(GL_LINES);
+            for (int i = 0; i < count; ++i) {
+                if (shows(i)) {
+                    AddVertex(shape, i);
+                    AddVertex(shape, (i + 1) % count);
+                }
+            }
+            glEnd();
+            ASSERT_TRUE(drawn == DrawnPicture());
+        }
+    }
+}
+
 // ---- State changes inside a primitive ------------------------------------------------------------------------------
 
 // Every triangle of a strip has the material that was set before its last vertex was given, however often it changes.
@@ -422,6 +454,37 @@ TEST_P(ImmediateMode, ManyFlushesWaitForASlowEngine) {
     const Picture picture = DrawnPicture();
     for (int i = 0; i < 40; ++i) {
         EXPECT_EQ(picture.Count(uint32_t(i + 1) << 16), 256) << i;
+    }
+}
+
+// Programs may do to their windows what they like between glBegin and glEnd; what they draw then is their own affair.
+TEST_P(ImmediateMode, SurvivesWindowCallsInsideAPrimitive) {
+    TestWindow window;
+    UsePixelCoordinates(256, 256);
+    const std::function<void()> calls[] = {
+        [&] { SwapBuffers(window.dc); },
+        [&] { SetWindowPos(window.window, nullptr, 0, 0, 300, 200, SWP_NOMOVE | SWP_NOZORDER); },
+        [&] { SetWindowPos(window.window, nullptr, 5, 5, 0, 0, SWP_NOSIZE | SWP_NOZORDER); },
+        [&] { ShowWindow(window.window, SW_HIDE), ShowWindow(window.window, SW_SHOW); },
+        [&] { Sim::ChangeScreenMode(1024, 768, Sim::ScreenFormat::Xrgb8888); },
+        [&] { SetWindowPos(window.window, nullptr, 0, 0, 256, 256, SWP_NOMOVE | SWP_NOZORDER); },
+        [&] { glFlush(), glFinish(), glClear(GL_COLOR_BUFFER_BIT), glRectf(0, 0, 1, 1); },
+    };
+    for (const auto& call : calls) {
+        for (GLenum mode : {GL_TRIANGLES, GL_TRIANGLE_STRIP, GL_LINE_LOOP}) {
+            glBegin(mode);
+            for (int i = 0; i < 5000; ++i) {
+                if (i % 1000 == 4) {
+                    call();
+                }
+                glVertex2i(i & 63, i >> 3 & 63);
+            }
+            glEnd();
+        }
+        PumpMessages();
+        glClear(GL_COLOR_BUFFER_BIT);
+        DrawSquare(20, 20, 8);
+        EXPECT_GT(DrawnPicture().Count(0xFFFFFF), 0);
     }
 }
 

@@ -353,4 +353,41 @@ TEST(ContextCopies, GiveTheStateOfTheGroups) {
     EXPECT_TRUE(wglDeleteContext(used));
 }
 
+// What is derived from a state follows in the context that takes it over, after the one that gave it is gone.
+TEST_P(AttribStacksDrawing, ACopyDrawsTheSamePicture) {
+    const float red[4] = {1, 0, 0, 1}, green[4] = {0, 1, 0, 1}, behind[4] = {0, 0, -1, 0};
+    TestWindow window({.client = {100, 50, 200, 150}});
+    for (GLenum cap :
+         {GL_DEPTH_TEST, GL_LIGHTING, GL_LIGHT0, GL_COLOR_MATERIAL, GL_STENCIL_TEST, GL_SCISSOR_TEST, GL_FOG}) {
+        glEnable(cap);
+    }
+    glColorMaterial(GL_FRONT_AND_BACK, GL_EMISSION);
+    glLightfv(GL_LIGHT0, GL_POSITION, behind);
+    glLightModelfv(GL_LIGHT_MODEL_AMBIENT, red);
+    glFogfv(GL_FOG_COLOR, green);
+    glFogf(GL_FOG_DENSITY, 0.5f);
+    glStencilFunc(GL_EQUAL, 3, 0xFF);
+    glClearStencil(3);
+    glScissor(0, 10, 90, 70);
+    glViewport(5, 5, 80, 90);
+    glDepthRange(0.75, 0.25);
+    glDepthFunc(GL_GREATER);
+    glClearDepth(0);
+    glClearColor(0, 0.25f, 0.25f, 0);
+    glColor3f(0.5f, 0.5f, 0);
+    const auto draw = [] {
+        glClear(GL_COLOR_BUFFER_BIT | GL_DEPTH_BUFFER_BIT | GL_STENCIL_BUFFER_BIT);
+        return DrawScene();
+    };
+    const Picture picture = draw();
+    const HGLRC first = window.context, second = wglCreateContext(window.dc);
+    ASSERT_TRUE(wglCopyContext(first, second, 0xFFFFF));
+    wglMakeCurrent(window.dc, second);
+    wglDeleteContext(first);
+    window.context = second;
+    EXPECT_TRUE(draw() == picture);
+    EXPECT_GT(picture.Count(picture.At(50, 50)), 100);
+    EXPECT_NE(picture.At(50, 50), picture.At(95, 5));
+}
+
 }  // namespace

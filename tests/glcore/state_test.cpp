@@ -154,6 +154,17 @@ TEST(State, TheErrorStaysUntilItIsRead) {
     EXPECT_EQ(glGetError(), GLenum(GL_NO_ERROR));
 }
 
+TEST(State, RenderModesNeedTheirBuffer) {
+    TestWindow window;
+    for (GLenum mode : {GL_SELECT, GL_FEEDBACK}) {
+        EXPECT_EQ(glRenderMode(mode), 0);
+        EXPECT_EQ(glGetError(), GLenum(GL_INVALID_OPERATION));
+        EXPECT_EQ(Int(GL_RENDER_MODE), int(mode));  // all the same
+    }
+    EXPECT_EQ(glRenderMode(GL_RENDER), 0);
+    EXPECT_EQ(glGetError(), GLenum(GL_NO_ERROR));
+}
+
 // ---- Setters -------------------------------------------------------------------------------------------------------
 
 struct SetterCase {
@@ -166,6 +177,7 @@ TEST(Setters, ClampAndConvert) {
     const auto blendColor = ExtensionProc<PFNGLBLENDCOLOREXTPROC>("glBlendColorEXT");
     const auto blendEquation = ExtensionProc<PFNGLBLENDEQUATIONEXTPROC>("glBlendEquationEXT");
     const auto activeTexture = ExtensionProc<PFNGLACTIVETEXTUREARBPROC>("glActiveTextureARB");
+    const auto selectTexture = ExtensionProc<void(APIENTRY*)(GLenum)>("glSelectTextureSGIS");
     const SetterCase cases[] = {
         {[] { glAlphaFunc(GL_GREATER, 1.5f); }, {{GL_ALPHA_TEST_FUNC, {GL_GREATER}}, {GL_ALPHA_TEST_REF, {1}}}},
         {[] { glBlendFunc(GL_SRC_ALPHA_SATURATE, GL_ONE_MINUS_DST_COLOR); },
@@ -174,6 +186,8 @@ TEST(Setters, ClampAndConvert) {
         {[=] { blendEquation(GL_FUNC_REVERSE_SUBTRACT_EXT); },
          {{GL_BLEND_EQUATION_EXT, {GL_FUNC_REVERSE_SUBTRACT_EXT}}}},
         {[] { glClearColor(2, 0.25f, -1, 0.5f); }, {{GL_COLOR_CLEAR_VALUE, {1, 0.25, 0, 0.5}}}},
+        {[] { glClearIndex(259.7f); }, {{GL_INDEX_CLEAR_VALUE, {3.6875}}}},
+        {[] { glIndexMask(0x1F0); }, {{GL_INDEX_WRITEMASK, {0xF0}}}},
         {[] { glClearAccum(2, 0.25f, -2, -0.5f); }, {{GL_ACCUM_CLEAR_VALUE, {1, 0.25, -1, -0.5}}}},
         {[] { glClearDepth(-3); }, {{GL_DEPTH_CLEAR_VALUE, {0}}}},
         {[] { glClearStencil(0x1FE); }, {{GL_STENCIL_CLEAR_VALUE, {0xFE}}}},
@@ -211,12 +225,44 @@ TEST(Setters, ClampAndConvert) {
         {[] { glColorMaterial(GL_BACK, GL_EMISSION); },
          {{GL_COLOR_MATERIAL_FACE, {GL_BACK}}, {GL_COLOR_MATERIAL_PARAMETER, {GL_EMISSION}}}},
         {[=] { activeTexture(GL_TEXTURE1_ARB); }, {{GL_ACTIVE_TEXTURE_ARB, {GL_TEXTURE1_ARB}}}},
+        {[=] { selectTexture(0x835E); }, {{GL_ACTIVE_TEXTURE_ARB, {GL_TEXTURE0_ARB}}}},
     };
     for (const SetterCase& test : cases) {
         test.call();
         EXPECT_EQ(glGetError(), GLenum(GL_NO_ERROR)) << std::hex << test.state[0].name;
         ExpectState(test.state);
     }
+}
+
+// As integers the components of colours fill the type's range; what else a call takes stays a number.
+TEST(Setters, TakeIntegerColors) {
+    TestWindow window;
+    const int color[4] = {INT_MAX, INT_MIN, 0, 1 << 30}, position[4] = {1, -2, 3, 0};
+    const auto expectColor = [](const float* found, float lowest, const char* what) {
+        const float expected[4] = {1, lowest, 0, 0.5f};
+        for (int i = 0; i < 4; ++i) {
+            EXPECT_NEAR(found[i], expected[i], 1e-6) << what << " " << i;
+        }
+    };
+    float found[4];
+    glLightiv(GL_LIGHT3, GL_SPECULAR, color);
+    glGetLightfv(GL_LIGHT3, GL_SPECULAR, found);
+    expectColor(found, -1, "light");
+    glLightiv(GL_LIGHT3, GL_POSITION, position);
+    glGetLightfv(GL_LIGHT3, GL_POSITION, found);
+    EXPECT_TRUE(std::equal(position, position + 4, found));
+    for (GLenum component : {GL_AMBIENT, GL_DIFFUSE, GL_SPECULAR, GL_EMISSION}) {
+        glMaterialiv(GL_BACK, component, color);
+        glGetMaterialfv(GL_BACK, component, found);
+        expectColor(found, -1, "material");
+    }
+    glMateriali(GL_BACK, GL_SHININESS, 100);
+    glGetMaterialfv(GL_BACK, GL_SHININESS, found);
+    EXPECT_EQ(found[0], 100);
+    glLightModeliv(GL_LIGHT_MODEL_AMBIENT, color);
+    expectColor(Floats(GL_LIGHT_MODEL_AMBIENT).data(), -1, "light model");
+    glFogiv(GL_FOG_COLOR, color);
+    expectColor(Floats(GL_FOG_COLOR).data(), 0, "fog");
 }
 
 TEST(Setters, RefuseWhatIsWrongAndChangeNothing) {
@@ -285,6 +331,10 @@ TEST(Setters, RefuseWhatIsWrongAndChangeNothing) {
         {"SGIS texture unit", [=] { selectTexture(GL_TEXTURE0_ARB); }, GL_INVALID_ENUM},
         {"SGIS texture unit 3", [=] { selectTexture(0x8361); }, GL_INVALID_OPERATION},
         {"render mode", [] { glRenderMode(GL_FILL); }, GL_INVALID_ENUM},
+        {"light without values", [] { glLightfv(GL_LIGHT0, GL_SHININESS, nullptr); }, GL_INVALID_ENUM},
+        {"model without values", [] { glLightModeliv(GL_SHININESS, nullptr); }, GL_INVALID_ENUM},
+        {"material without values", [] { glMaterialiv(GL_FRONT, GL_POSITION, nullptr); }, GL_INVALID_ENUM},
+        {"fog without values", [] { glFogfv(GL_FOG, nullptr); }, GL_INVALID_ENUM},
         {"string", [] { EXPECT_EQ(glGetString(GL_FRONT), nullptr); }, GL_INVALID_ENUM},
         {"queried material", [&] { glGetMaterialfv(GL_FRONT_AND_BACK, GL_AMBIENT, nullptr); }, GL_INVALID_ENUM},
         {"queried light", [&] { glGetLightfv(GL_LIGHT7 + 1, GL_AMBIENT, nullptr); }, GL_INVALID_ENUM},

@@ -136,6 +136,22 @@ TEST_P(StateChanges, SendOnlyWhatChanged) {
     }
 }
 
+// What was queued for the old buffers is forgotten; what follows is not.
+TEST_P(StateChanges, TheFirstDrawingAfterAResizeIsSeen) {
+    TestWindow window({.client = {0, 0, 64, 64}});
+    for (int size : {40, 200, 100}) {
+        glColor3f(0, 1, 0);
+        glRectf(-1, -1, 1, 1);
+        SetWindowPos(window.window, nullptr, 0, 0, size, size, SWP_NOMOVE | SWP_NOZORDER);
+        glColor3f(1, 0, 0);
+        glRectf(-1, -1, 1, 1);
+        const Picture picture = DrawnPicture();
+        const int seen = std::min(size, 64);  // the viewport stays
+        EXPECT_EQ(picture.Count(0xFF0000), seen * seen);
+        EXPECT_EQ(picture.Count(0x00FF00), 0);
+    }
+}
+
 TEST_P(StateChanges, ContextsTakeTurnsWithTheirOwnStates) {
     TestWindow first({.client = {0, 0, 64, 64}});
     glEnable(GL_BLEND);

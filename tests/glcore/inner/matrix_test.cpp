@@ -7,16 +7,13 @@
 
 namespace {
 
-constexpr MatrixType Types[] = {MATRIX_GENERAL,         MATRIX_AFFINE,   MATRIX_2D,
-                                MATRIX_SCALE_TRANSLATE, MATRIX_IDENTITY, MATRIX_PIXEL_ORTHO};
+constexpr MatrixType Types[] = {MATRIX_GENERAL, MATRIX_AFFINE, MATRIX_2D, MATRIX_SCALE_TRANSLATE, MATRIX_IDENTITY};
 
 // A matrix that uses all the freedom of its type.
 Matrix MatrixOfType(MatrixType type, std::mt19937& random) {
     Matrix matrix = {};
     MakeIdentityMatrix(&matrix);
     matrix.type = type;
-    matrix.viewportWidth = 640;
-    matrix.viewportHeight = 480;
     SetTransformProcs(&matrix);
     if (type == MATRIX_IDENTITY) {
         return matrix;
@@ -61,25 +58,16 @@ TEST(MatrixArithmetic, TransformsOfEveryTypeAreWholeProducts) {
 }
 
 TEST(MatrixArithmetic, AProductHasTheLessSpecialType) {
-    constexpr MatrixType g = MATRIX_GENERAL, a = MATRIX_AFFINE, d = MATRIX_2D, s = MATRIX_SCALE_TRANSLATE,
-                         i = MATRIX_IDENTITY, p = MATRIX_PIXEL_ORTHO;
-    constexpr MatrixType expected[6][6] = {{g, g, g, g, g, g}, {g, a, a, a, a, a}, {g, a, d, d, d, d},
-                                           {g, a, d, s, s, s}, {g, a, d, s, i, p}, {g, a, d, s, p, s}};
     std::mt19937 random(2);
     for (MatrixType first : Types) {
         for (MatrixType second : Types) {
             Matrix left = MatrixOfType(first, random), right = MatrixOfType(second, random);
-            left.viewportWidth = first == p ? 640 : 0;  // only a pixel-exact factor has a size
-            right.viewportWidth = second == p ? 640 : 0;
             double product[16] = {};
             for (int n = 0; n < 64; ++n) {
                 product[n / 4] += double(left.m[n % 4 * 4 + n / 4 % 4]) * right.m[n / 16 * 4 + n % 4];
             }
             MultMatrixTyped(&left, &right);
-            EXPECT_EQ(left.type, expected[first][second]) << first << " x " << second;
-            if (left.type == p) {
-                EXPECT_EQ(left.viewportWidth, 640);
-            }
+            EXPECT_EQ(left.type, std::min(first, second));
             ExpectNear(left.m, product, 16, "element");
         }
     }

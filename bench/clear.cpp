@@ -1,0 +1,26 @@
+// A frame of a program that only clears: 640 x 480, with the engine's own work left out.
+#include <benchmark/benchmark.h>
+
+#include "gl_window.h"
+
+static void Clear(benchmark::State& state) {
+    MakeWindowCurrent();
+    for (auto _ : state) {
+        glClear(GL_COLOR_BUFFER_BIT | GL_DEPTH_BUFFER_BIT);
+    }
+}
+BENCHMARK(Clear);
+
+static void ClearAndSwap(benchmark::State& state) {
+    MakeWindowCurrent();
+    const HDC dc = wglGetCurrentDC();
+    const int submissions = Sim::EscapeCount(12);
+    for (auto _ : state) {
+        glClear(GL_COLOR_BUFFER_BIT | GL_DEPTH_BUFFER_BIT);
+        SwapBuffers(dc);
+    }
+    state.counters["submissions"] = double(Sim::EscapeCount(12) - submissions) / double(state.iterations());
+}
+BENCHMARK(ClearAndSwap);
+
+BENCHMARK_MAIN();
