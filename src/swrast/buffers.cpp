@@ -249,7 +249,8 @@ static void ClearAccumBuffer(SwAccumBuffer* buffer) {
     GLContext* context = buffer->context;
     AccumPixel value;
     for (int i = 0; i < 4; ++i) {
-        value.channels[i] = int16_t(context->buffers.front.max[i] * context->state.accumClear[i] * buffer->scale[i]);
+        value.channels[i] =
+            Truncate<int16_t>(context->buffers.front.max[i] * context->state.accumClear[i] * buffer->scale[i]);
     }
     const Box box = ClipBox(context);
     LockBuffers(context, MaskAccum);
