@@ -6,6 +6,7 @@
 #include "context/context.h"
 #include "device/blit2d.h"
 #include "device/clears.h"
+#include "device/fsaa.h"
 #include "device/surfaces.h"
 #include "icd/entries.h"
 
@@ -115,16 +116,37 @@ static void AllocRegionStorage(BufferRegion* region, int width, int height, bool
 
 // ---- Copies --------------------------------------------------------------------------------------------------------
 
-// A rectangle that moves between a region and a buffer, rows counted from the top.
+// A rectangle that moves between a region and a buffer, in their pixels, rows counted from the top.
 struct RegionCopy {
     int regionX, regionY, bufferX, bufferY, width, height;
 };
 
-// Cuts a copy to the buffer; every pixel keeps its place in the region.
-static bool ClipToBuffer(RegionCopy* copy, int64_t bufferX, int64_t bufferY, int width, int height) {
-    const int64_t x0 = std::max<int64_t>(bufferX, 0), y0 = std::max<int64_t>(bufferY, 0);
-    const int64_t x1 = std::min<int64_t>(bufferX + copy->width, width);
-    const int64_t y1 = std::min<int64_t>(bufferY + copy->height, height);
+static Magnification RegionMagnification(const GLContext* context, uint32_t type) {
+    return type == RegionFront || type == RegionBack ? Magnification{1, 1} : SurfaceMagnification(context);
+}
+
+// What a buffer has of its window, in the window's pixels.
+static RECT BufferedPart(const DrawableBuffers& drawable, uint32_t type) {
+    const LONG width = drawable.width, height = drawable.height;
+    if (type != RegionFront) {
+        return {0, 0, width, height};
+    }
+    const LONG x = drawable.owner->x, y = drawable.owner->y;
+    return {std::max<LONG>(-x, 0), std::max<LONG>(-y, 0), std::min<LONG>(width, drawable.front.width - x),
+            std::min<LONG>(height, drawable.front.height - y)};
+}
+
+// Places a copy in the window, whose rows count from the bottom, and cuts it to the buffer; every pixel keeps its place
+// in the region.
+static bool PlaceInWindow(const GLContext* context, uint32_t type, RegionCopy* copy, int64_t x, int64_t y) {
+    const DrawableBuffers& drawable = *context->buffers.drawable;
+    const Magnification by = RegionMagnification(context, type);
+    const RECT part = BufferedPart(drawable, type);
+    const int64_t bufferX = x * by.x, bufferY = (drawable.height - y) * by.y - copy->height;
+    const int64_t x0 = std::max<int64_t>(bufferX, part.left * by.x);
+    const int64_t y0 = std::max<int64_t>(bufferY, part.top * by.y);
+    const int64_t x1 = std::min<int64_t>(bufferX + copy->width, part.right * by.x);
+    const int64_t y1 = std::min<int64_t>(bufferY + copy->height, part.bottom * by.y);
     if (x0 >= x1 || y0 >= y1) {
         return false;
     }
@@ -167,14 +189,11 @@ static void CopyRectMemory(GLContext* context, const BufferRegion* region, const
 
 static void CopyRegion(GLContext* context, const BufferRegion* region, const BufferRecord* buffer,
                        const RegionCopy& copy, bool toBuffer) {
+    if (region->type == RegionBack) {
+        FsaaResolveForPixels(context);
+    }
     auto* copyRect = region->surface && buffer->surface ? CopyRect2D : CopyRectMemory;
     copyRect(context, region, buffer, copy, toBuffer);
-}
-
-// Cuts a copy at a place in the window, its rows counted from the bottom, to what the buffer has of the window.
-static bool PlaceInWindow(GLContext* context, RegionCopy* copy, int x, int y) {
-    const DrawableRecord& owner = *context->buffers.drawable->owner;
-    return ClipToBuffer(copy, x, int64_t(owner.height) - y - copy->height, owner.width, owner.height);
 }
 
 // ---- Entry points --------------------------------------------------------------------------------------------------
@@ -223,7 +242,8 @@ void APIENTRY glDeleteBufferRegion(GLuint name) {
 
 void APIENTRY glReadBufferRegion(GLuint name, GLint x, GLint y, GLsizei width, GLsizei height) {
     GLContext* context = CurrentContext();
-    if (!context || width <= 0 || height <= 0) {
+    constexpr GLsizei largest = 1 << 20;  // more than memory holds
+    if (!context || width <= 0 || height <= 0 || width > largest || height > largest) {
         return;
     }
     GlobalLock lock;
@@ -233,9 +253,10 @@ void APIENTRY glReadBufferRegion(GLuint name, GLint x, GLint y, GLsizei width, G
         return;
     }
     context->procs.finishEngine(context);
-    AllocRegionStorage(region, width, height, buffer->surface != nullptr);
-    RegionCopy copy = {.width = width, .height = height};
-    if (region->pixels && PlaceInWindow(context, &copy, x, y)) {
+    const Magnification by = RegionMagnification(context, region->type);
+    RegionCopy copy = {.width = width * by.x, .height = height * by.y};
+    AllocRegionStorage(region, copy.width, copy.height, buffer->surface != nullptr);
+    if (region->pixels && PlaceInWindow(context, region->type, &copy, x, y)) {
         CopyRegion(context, region, buffer, copy, false);
     }
 }
@@ -249,12 +270,16 @@ void APIENTRY glDrawBufferRegion(GLuint name, GLint x, GLint y, GLsizei width, G
     GlobalLock lock;
     const BufferRegion* region = *FindRegion(name);
     const BufferRecord* buffer = region && region->pixels ? RegionBuffer(context, region->type) : nullptr;
-    if (!buffer || buffer->bytesPerPixel != region->bytesPerPixel || width > region->width - x ||
-        height > region->height - y) {
+    if (!buffer || buffer->bytesPerPixel != region->bytesPerPixel) {
         return;
     }
-    RegionCopy copy = {.regionX = x, .regionY = region->height - y - height, .width = width, .height = height};
-    if (PlaceInWindow(context, &copy, xDest, yDest)) {
+    const Magnification by = RegionMagnification(context, region->type);
+    if (width > region->width / by.x - x || height > region->height / by.y - y) {
+        return;
+    }
+    RegionCopy copy = {.regionX = x * by.x, .width = width * by.x, .height = height * by.y};
+    copy.regionY = region->height - y * by.y - copy.height;
+    if (PlaceInWindow(context, region->type, &copy, xDest, yDest)) {
         CopyRegion(context, region, buffer, copy, true);
     }
 }

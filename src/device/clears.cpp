@@ -32,11 +32,7 @@ static ClearRect Intersect(const ClearRect& a, const RECT& b) {
             std::min(a.y1, int(b.bottom))};
 }
 
-// A supersampled image has this many of its pixels in one of the window's.
-struct Magnification {
-    int x, y;
-};
-static Magnification SurfaceMagnification(const GLContext* context) {
+Magnification SurfaceMagnification(const GLContext* context) {
     const uint32_t mode = Config.fsaaMode;
     if (!context->device.fsaaOn || mode == 4 || mode == 19) {
         return {1, 1};

@@ -9,6 +9,12 @@ struct ClearRect {
     bool IsEmpty() const { return x0 >= x1 || y0 >= y1; }
 };
 
+// How many pixels of a supersampled surface lie in one of the window's.
+struct Magnification {
+    int x, y;
+};
+Magnification SurfaceMagnification(const GLContext* context);
+
 // Clear procedures of the buffer objects of a window's context.
 void HwClearFront(SwColorBuffer* buffer);
 void HwClearBack(SwColorBuffer* buffer);

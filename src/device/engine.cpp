@@ -204,7 +204,7 @@ static void BuildImage(GLContext* context, RegisterImage& image) {
     if (ChipFamily == 2048) {
         image[REG_BUFCTL2] = Config.texTurboMode << 30;
     }
-    const bool narrow = context->buffers.drawable && context->buffers.drawable->width < 1024;
+    const bool narrow = context->buffers.drawable->width < 1024;
     image[REG_TNL_CTL1] |= !context->device.fsaaOn && narrow ? 0x55008 : 0x2A808;
     BuildMaterials(image);
     ApplyTuning(image);

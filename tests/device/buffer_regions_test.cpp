@@ -7,8 +7,14 @@ using Surface = Sim::SurfaceInfo;
 
 constexpr GLenum FrontRegion = 0, BackRegion = 1, DepthRegion = 2;
 
-struct RegionTest : testing::Test {
+// The extension's functions; a context must be current when this is made.
+struct RegionCalls {
     using Rectangle = void(APIENTRY*)(GLuint, GLint, GLint, GLsizei, GLsizei);
+    using Draw = void(APIENTRY*)(GLuint, GLint, GLint, GLsizei, GLsizei, GLint, GLint);
+    GLuint(APIENTRY* create)(GLenum) = ExtensionProc<decltype(create)>("glNewBufferRegion");
+    void(APIENTRY* destroy)(GLuint) = ExtensionProc<decltype(destroy)>("glDeleteBufferRegion");
+    Rectangle read = ExtensionProc<Rectangle>("glReadBufferRegion");
+    Draw draw = ExtensionProc<Draw>("glDrawBufferRegion");
 
     static void Fill(int x, int y, int width, int height, float red, float green, float blue) {
         glEnable(GL_SCISSOR_TEST);
@@ -23,14 +29,12 @@ struct RegionTest : testing::Test {
         const Surface back = Sim::FindSurface(Surface::BackBuffer);
         return Sim::SurfacePixel(back, x, back.height - 1 - y) & 0xFFFFFF;
     }
-
-    TestWindow window{{.client = {100, 50, 228, 178}}};
-    GLuint(APIENTRY* create)(GLenum) = ExtensionProc<decltype(create)>("glNewBufferRegion");
-    void(APIENTRY* destroy)(GLuint) = ExtensionProc<decltype(destroy)>("glDeleteBufferRegion");
-    Rectangle read = ExtensionProc<Rectangle>("glReadBufferRegion");
-    void(APIENTRY* draw)(GLuint, GLint, GLint, GLsizei, GLsizei, GLint,
-                         GLint) = ExtensionProc<decltype(draw)>("glDrawBufferRegion");
 };
+
+struct SmallWindow {
+    TestWindow window{{.client = {100, 50, 228, 178}}};
+};
+struct RegionTest : testing::Test, SmallWindow, RegionCalls {};
 
 class SavedRegion : public RegionTest, public testing::WithParamInterface<bool> {};
 
@@ -97,6 +101,55 @@ TEST_F(RegionTest, TouchesNothingOutsideBufferAndStore) {
     EXPECT_EQ(Back(123, 123), 0xFFFFFFu);
     EXPECT_EQ(Back(127, 127), 0xFFFFFFu);
     EXPECT_EQ(Back(122, 123), 0u);
+}
+
+TEST(FrontRegion, EndsAtTheScreensEdges) {
+    TestWindow window({.client = {-20, -10, 80, 90}});
+    RegionCalls calls;
+    const GLuint region = calls.create(FrontRegion);
+    glDrawBuffer(GL_FRONT);
+    RegionCalls::Fill(0, 0, 100, 100, 0, 1, 0);
+    calls.read(region, 0, 0, 100, 100);
+    RegionCalls::Fill(0, 0, 100, 100, 0, 0, 1);
+    calls.draw(region, 0, 0, 50, 100, 0, 0);
+    glFinish();
+    EXPECT_EQ(Sim::ScreenPixel(0, 0), 0x00FF00u);
+    EXPECT_EQ(Sim::ScreenPixel(29, 89), 0x00FF00u);
+    EXPECT_EQ(Sim::ScreenPixel(30, 89), 0x0000FFu);
+    EXPECT_EQ(Sim::ScreenPixel(79, 0), 0x0000FFu);
+}
+
+// Where the engine draws into larger surfaces, colours come from the reduced image and depth from all of its pixels.
+TEST(SupersampledRegion, ComesBackWhole) {
+    constexpr int fourSamples = 8;
+    Sim::SetChip(7);
+    TestWindow window({.client = {100, 50, 228, 178}, .pixelFormat = fourSamples});
+    RegionCalls calls;
+    const GLuint color = calls.create(BackRegion), depth = calls.create(DepthRegion);
+    RegionCalls::Fill(0, 0, 128, 128, 0, 1, 0);
+    glClearDepth(0);
+    glClear(GL_DEPTH_BUFFER_BIT);
+    calls.read(color, 0, 0, 64, 128);
+    calls.read(depth, 0, 0, 128, 64);
+    RegionCalls::Fill(0, 0, 128, 128, 0, 0, 1);
+    glClearDepth(1);
+    glClear(GL_DEPTH_BUFFER_BIT);
+    calls.draw(color, 0, 0, 64, 128, 0, 0);
+    calls.draw(depth, 0, 0, 128, 64, 0, 0);
+    glEnable(GL_DEPTH_TEST);
+    glColor3f(1, 0, 0);
+    glBegin(GL_QUADS);  // hidden in the lower half
+    glVertex2f(0.5f, -1);
+    glVertex2f(1, -1);
+    glVertex2f(1, 1);
+    glVertex2f(0.5f, 1);
+    glEnd();
+    SwapBuffers(window.dc);
+    EXPECT_EQ(window.ScreenPixel(0, 0), 0x00FF00u);
+    EXPECT_EQ(window.ScreenPixel(62, 126), 0x00FF00u);
+    EXPECT_EQ(window.ScreenPixel(66, 126), 0x0000FFu);
+    EXPECT_EQ(window.ScreenPixel(120, 66), 0x0000FFu);
+    EXPECT_EQ(window.ScreenPixel(120, 61), 0xFF0000u);
 }
 
 }  // namespace

@@ -20,6 +20,7 @@ struct SampleCase {
     const char* name;
     int chip, format;
     int width = 256;
+    int withoutFills = 0;  // clears by the 3D engine
 };
 
 class Supersampling : public testing::TestWithParam<SampleCase> {};
@@ -27,6 +28,7 @@ class Supersampling : public testing::TestWithParam<SampleCase> {};
 TEST_P(Supersampling, SmoothsEdgesOfWhatIsShown) {
     Sim::SetChip(GetParam().chip);
     const int width = GetParam().width;
+    Sim::SetDriverValue("GL_Disable_2D", GetParam().withoutFills);
     Sim::SetScreen(2048, 600);
     TestWindow window({.client = {0, 0, width, 256}, .pixelFormat = GetParam().format});
     for (int frame = 0; frame < 2; ++frame) {
@@ -35,6 +37,7 @@ TEST_P(Supersampling, SmoothsEdgesOfWhatIsShown) {
         EXPECT_EQ(window.ScreenPixel(width - 6, 250), 0xFFFFFFu);
         EXPECT_EQ(window.ScreenPixel(width - 6, 10), 0u);
         EXPECT_EQ(window.ScreenPixel(10, 10), 0u);
+        EXPECT_EQ(window.ScreenPixel(10, 200), 0u);
         int between = 0;
         for (int x = 0; x < width; ++x) {
             for (int y = 0; y < 256; ++y) {
@@ -51,7 +54,9 @@ INSTANTIATE_TEST_SUITE_P(Formats, Supersampling,
                          testing::Values(SampleCase{"Two", 7, TwoSamples}, SampleCase{"Four", 7, FourSamples},
                                          SampleCase{"Four2048", 16, FourSamples},
                                          SampleCase{"Wide", 7, FourSamples, 2048},  // more than one blit can shrink
-                                         SampleCase{"Wide2048", 16, FourSamples, 2048}),
+                                         SampleCase{"Wide2048", 16, FourSamples, 2048},
+                                         SampleCase{"Drawn", 7, FourSamples, 256, 1},
+                                         SampleCase{"Drawn2048", 16, FourSamples, 256, 1}),
                          [](const auto& info) { return info.param.name; });
 
 TEST(SupersamplingFallback, LivesWithoutTheLargeSurface) {

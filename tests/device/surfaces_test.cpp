@@ -150,6 +150,7 @@ TEST(SurfacesDeathTest, EndTheProcessWithoutVideoMemory) {
             TestWindow window;
         },
         testing::ExitedWithCode(1), "Can't Create a New Surface");
+    EXPECT_EXIT(TestWindow({.client = {0, 0, 10000, 10000}}), testing::ExitedWithCode(1), "");  // seen beforehand
 }
 
 TEST(Surfaces, FallBackToSystemMemory) {

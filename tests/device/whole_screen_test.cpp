@@ -14,7 +14,7 @@ struct FlipTest : testing::Test {
 
     static void Draw(const TestWindow& window, float red, float green) {
         glClearColor(red, green, 0, 1);
-        glClear(GL_COLOR_BUFFER_BIT);
+        glClear(GL_COLOR_BUFFER_BIT | GL_DEPTH_BUFFER_BIT | GL_STENCIL_BUFFER_BIT);
         EXPECT_TRUE(SwapBuffers(window.dc));
     }
 };
@@ -129,6 +129,17 @@ TEST_F(FlipTest, ShowsBothEyes) {
         EXPECT_EQ(Sim::ScreenPixel(500, 500), 0x00FF00u);
         EXPECT_EQ(CountImages(0xFF0000), 2);
         EXPECT_EQ(CountImages(0x00FF00), 2);
+        glEnable(GL_DEPTH_TEST);
+        glEnable(GL_STENCIL_TEST);
+        Draw(window, 0, 1);
+        glColor3f(0, 0, 1);
+        glBegin(GL_TRIANGLES);
+        glVertex2f(-1, -1);
+        glVertex2f(3, -1);
+        glVertex2f(-1, 3);
+        glEnd();
+        SwapBuffers(window.dc);
+        EXPECT_EQ(CountImages(0x0000FF), 2);
     }
     EXPECT_EQ(lastShareWords(), (std::array{0u, 0u}));
 }

@@ -1,4 +1,6 @@
 // Contexts by their handles: what the driver's exports answer to the loader, and to callers that break its rules.
+#include <climits>
+
 #include "icd/driver_exports.h"
 
 namespace {
@@ -118,23 +120,24 @@ TEST(Contexts, ComeBackAfterHandleZero) {
 
 // Every allocation on the way to a current context fails once.
 TEST(Contexts, LeaveNothingWhenMemoryRunsOut) {
-    FormatWindow window;
-    auto tryWithFailures = [](auto attempt) {
-        decltype(attempt()) result = 0;
-        for (int skip = 0; !result; ++skip) {
-            const Sim::OpenObjects before = Sim::Open();
-            Sim::Fail("GlobalAlloc", skip);
-            result = attempt();
-            Sim::StopFailing("GlobalAlloc");
-            if (!result) {
-                EXPECT_EQ(Sim::Describe(Sim::Open()), Sim::Describe(before)) << "allocation " << skip;
-            }
+    auto countAllocations = [](int failing) {
+        FormatWindow window;
+        const int before = Sim::CallCount("GlobalAlloc");
+        Sim::Fail("GlobalAlloc", failing);
+        const ULONG context = CreateContext(window.dc);
+        if (context) {
+            SetContext(window.dc, context);
         }
-        return result;
+        Sim::StopFailing("GlobalAlloc");
+        EXPECT_TRUE(!context || DeleteContext(context));
+        return Sim::CallCount("GlobalAlloc") - before;
     };
-    const ULONG context = tryWithFailures([&] { return CreateContext(window.dc); });
-    tryWithFailures([&] { return SetContext(window.dc, context); });
-    EXPECT_TRUE(DeleteContext(context));
+    const int allocations = countAllocations(INT_MAX);
+    const std::string open = Sim::Describe(Sim::Open());
+    for (int i = 0; i < allocations; ++i) {
+        countAllocations(i);
+        EXPECT_EQ(Sim::Describe(Sim::Open()), open) << "allocation " << i;
+    }
 }
 
 }  // namespace
