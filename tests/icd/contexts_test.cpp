@@ -1,5 +1,7 @@
 // Contexts by their handles: what the driver's exports answer to the loader, and to callers that break its rules.
+#include <atomic>
 #include <climits>
+#include <thread>
 
 #include "icd/driver_exports.h"
 
@@ -105,6 +107,27 @@ TEST(Contexts, StayInsideAPrimitive) {
         },
         true, false);
     EXPECT_TRUE(wglMakeCurrent(window.dc, window.context));
+}
+
+TEST(Contexts, AreDeletedOnceByManyThreads) {
+    FormatWindow window;
+    for (int i = 0; i < 20; ++i) {
+        const ULONG context = CreateContext(window.dc);
+        std::atomic<int> waiting = 3, deleted = 0;
+        std::vector<std::thread> threads;
+        for (int thread = waiting; thread > 0; --thread) {
+            threads.emplace_back([&] {
+                for (--waiting; waiting;) {
+                    std::this_thread::yield();
+                }
+                deleted += DeleteContext(context);
+            });
+        }
+        for (std::thread& thread : threads) {
+            thread.join();
+        }
+        EXPECT_EQ(deleted, 1);
+    }
 }
 
 TEST(Contexts, ComeBackAfterHandleZero) {
