@@ -1,6 +1,6 @@
 // Critical sections: recursive locks of one process that watch the order in which threads take them.
 #include <algorithm>
-#include <set>
+#include <map>
 #include <utility>
 
 #include "os/kernel.h"
@@ -19,7 +19,8 @@ thread_local HeldSections Held;
 
 struct Orders {
     std::mutex mutex;
-    std::set<std::pair<uintptr_t, uintptr_t>> taken;  // the second while the first was held
+    // The second section was entered while the first was held, and always within these others.
+    std::map<std::pair<uintptr_t, uintptr_t>, std::vector<uintptr_t>> taken;
 };
 
 Orders& TheOrders() {
@@ -54,15 +55,20 @@ void SetOwner(CRITICAL_SECTION* section) {
     }
 }
 
-// Two threads that take two sections in opposite orders can stop each other for good.
+// Two threads that take two sections in opposite orders can stop each other for good, unless both do so within a third.
 void CheckOrder(uintptr_t serial) {
     Orders& orders = TheOrders();
     bool isWrong = false;
     {
         std::lock_guard guard(orders.mutex);
         for (size_t i = 0; i < Held.count; ++i) {
-            orders.taken.insert({Held.serials[i], serial});
-            isWrong |= orders.taken.contains({serial, Held.serials[i]});
+            const uintptr_t *outer = Held.serials, *held = Held.serials + i;
+            std::vector<uintptr_t>& within = orders.taken.try_emplace({*held, serial}, outer, held).first->second;
+            std::erase_if(within, [&](uintptr_t other) { return std::find(outer, held, other) == held; });
+            const auto opposite = orders.taken.find({serial, *held});
+            isWrong |= opposite != orders.taken.end() &&
+                       std::find_first_of(within.begin(), within.end(), opposite->second.begin(),
+                                          opposite->second.end()) == within.end();
         }
     }
     if (isWrong) {

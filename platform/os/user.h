@@ -74,7 +74,7 @@ struct Window {
     HDC ownDc;  // of a CS_OWNDC class
 };
 
-Window* FindWindow(HWND handle);  // null for the desktop's handle too: see Desktop
+Window* FindWindow(HWND handle);  // the desktop too
 Window& Desktop();
 RECT FrameOnScreen(const Window& window);
 RECT ClientOnScreen(const Window& window);

@@ -58,9 +58,9 @@ struct BufferRecord {
 // The part of a drawable that a context points to.
 struct DrawableBuffers {
     Visual visual;
-    int32_t width, height, x, y;  // at the last validation
-    bool yInverted;               // row 0 is the top row
-    uint32_t mask;                // the buffers that the last validation made in their usual storage
+    int32_t width, height;  // at the last validation
+    bool yInverted;         // row 0 is the top row
+    uint32_t mask;          // the buffers that the last validation made in their usual storage
     BufferRecord front, back, accum, supersampled, supersampleScratch, depth, stereoDepth, coarseZ, stereoCoarseZ,
         stencil;
     bool depthLocked, stencilSharesLock;

@@ -359,11 +359,20 @@ bool CopyContextState(GLContext* destination, GLContext* source, uint32_t mask) 
 
 void ApplyCopiedState(GLContext* context) {
     AttribStackRecord*& copied = context->stacks.copied;
-    if (copied) {
-        RestoreGroups(context, copied);
-        context->allocator.release(context, copied);
-        copied = nullptr;
+    if (!copied) {
+        return;
     }
+    if (!context->visual.doubleBuffer) {  // the other context may have drawn to a back buffer
+        ColorBufferState& colors = copied->state.colorBuffer;
+        PixelModeState& pixel = copied->state.pixel;
+        if (colors.drawBuffer != GL_NONE) {
+            colors.drawBuffer = colors.requestedDrawBuffer = GL_FRONT;
+        }
+        pixel.readBuffer = pixel.requestedReadBuffer = GL_FRONT;
+    }
+    RestoreGroups(context, copied);
+    context->allocator.release(context, copied);
+    copied = nullptr;
 }
 
 // ---- End -----------------------------------------------------------------------------------------------------------

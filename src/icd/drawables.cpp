@@ -167,8 +167,6 @@ void RefreshDrawable(DrawableRecord* drawable) {
     if (width && height && width == buffers.width && height == buffers.height) {
         return;
     }
-    buffers.x = drawable->x;
-    buffers.y = drawable->y;
     buffers.width = width;
     buffers.height = height;
     ValidateDrawableBuffers(&buffers);

@@ -44,7 +44,6 @@ struct Visual {
     uint32_t stereoActive;
     float stereoScale, stereoOffset;
     uint32_t stereoMax, stereoFunction;
-    uint32_t stereoUnused[2];
     int32_t memoryDC;  // the drawable is a memory device context
     int32_t sampleBuffers, samples;
 };

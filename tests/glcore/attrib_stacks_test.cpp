@@ -390,4 +390,28 @@ TEST_P(AttribStacksDrawing, ACopyDrawsTheSamePicture) {
     EXPECT_NE(picture.At(50, 50), picture.At(95, 5));
 }
 
+// A single-buffered context can't draw to the back buffer that the copied state names.
+TEST(ContextCopies, DrawToABufferThatIsThere) {
+    TestWindow doubleBuffered;
+    int single = 0;
+    PIXELFORMATDESCRIPTOR format = {sizeof format, 1};
+    while (!single || format.dwFlags & PFD_DOUBLEBUFFER || !(format.dwFlags & PFD_DRAW_TO_WINDOW)) {
+        ASSERT_TRUE(DescribePixelFormat(doubleBuffered.dc, ++single, sizeof format, &format));
+    }
+    TestWindow window({.client = {400, 50, 500, 150}, .className = "Single", .pixelFormat = single});
+    const HGLRC copy = wglCreateContext(window.dc);
+    wglMakeCurrent(doubleBuffered.dc, doubleBuffered.context);
+    ASSERT_TRUE(wglCopyContext(doubleBuffered.context, copy, 0xFFFFF));
+    ASSERT_TRUE(wglMakeCurrent(window.dc, copy));
+    EXPECT_EQ(Int(GL_DRAW_BUFFER), GL_FRONT);
+    EXPECT_EQ(Int(GL_READ_BUFFER), GL_FRONT);
+    glClearColor(1, 0, 0, 0);
+    glDisable(GL_SCISSOR_TEST);
+    glClear(GL_COLOR_BUFFER_BIT | GL_DEPTH_BUFFER_BIT);
+    glFinish();
+    EXPECT_EQ(window.ScreenPixel(5, 5), 0xFF0000u);
+    wglMakeCurrent(window.dc, window.context);
+    wglDeleteContext(copy);
+}
+
 }  // namespace

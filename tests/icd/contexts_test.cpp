@@ -1,4 +1,8 @@
 // Contexts by their handles: what the driver's exports answer to the loader, and to callers that break its rules.
+#include <atomic>
+#include <climits>
+#include <thread>
+
 #include "icd/driver_exports.h"
 
 namespace {
@@ -105,6 +109,27 @@ TEST(Contexts, StayInsideAPrimitive) {
     EXPECT_TRUE(wglMakeCurrent(window.dc, window.context));
 }
 
+TEST(Contexts, AreDeletedOnceByManyThreads) {
+    FormatWindow window;
+    for (int i = 0; i < 20; ++i) {
+        const ULONG context = CreateContext(window.dc);
+        std::atomic<int> waiting = 3, deleted = 0;
+        std::vector<std::thread> threads;
+        for (int thread = waiting; thread > 0; --thread) {
+            threads.emplace_back([&] {
+                for (--waiting; waiting;) {
+                    std::this_thread::yield();
+                }
+                deleted += DeleteContext(context);
+            });
+        }
+        for (std::thread& thread : threads) {
+            thread.join();
+        }
+        EXPECT_EQ(deleted, 1);
+    }
+}
+
 TEST(Contexts, ComeBackAfterHandleZero) {
     FormatWindow window;
     const ULONG context = CreateContext(window.dc);
@@ -118,23 +143,24 @@ TEST(Contexts, ComeBackAfterHandleZero) {
 
 // Every allocation on the way to a current context fails once.
 TEST(Contexts, LeaveNothingWhenMemoryRunsOut) {
-    FormatWindow window;
-    auto tryWithFailures = [](auto attempt) {
-        decltype(attempt()) result = 0;
-        for (int skip = 0; !result; ++skip) {
-            const Sim::OpenObjects before = Sim::Open();
-            Sim::Fail("GlobalAlloc", skip);
-            result = attempt();
-            Sim::StopFailing("GlobalAlloc");
-            if (!result) {
-                EXPECT_EQ(Sim::Describe(Sim::Open()), Sim::Describe(before)) << "allocation " << skip;
-            }
+    auto countAllocations = [](int failing) {
+        FormatWindow window;
+        const int before = Sim::CallCount("GlobalAlloc");
+        Sim::Fail("GlobalAlloc", failing);
+        const ULONG context = CreateContext(window.dc);
+        if (context) {
+            SetContext(window.dc, context);
         }
-        return result;
+        Sim::StopFailing("GlobalAlloc");
+        EXPECT_TRUE(!context || DeleteContext(context));
+        return Sim::CallCount("GlobalAlloc") - before;
     };
-    const ULONG context = tryWithFailures([&] { return CreateContext(window.dc); });
-    tryWithFailures([&] { return SetContext(window.dc, context); });
-    EXPECT_TRUE(DeleteContext(context));
+    const int allocations = countAllocations(INT_MAX);
+    const std::string open = Sim::Describe(Sim::Open());
+    for (int i = 0; i < allocations; ++i) {
+        countAllocations(i);
+        EXPECT_EQ(Sim::Describe(Sim::Open()), open) << "allocation " << i;
+    }
 }
 
 }  // namespace

@@ -7,6 +7,24 @@
 
 namespace {
 
+// A device context with a bitmap, and a pixel format though none is offered for bitmaps.
+struct MemoryDC {
+    explicit MemoryDC(int format) {
+        BITMAPINFO info = {{sizeof info.bmiHeader, 64, 64, 1, 32}, {}};
+        bitmap = CreateDIBSection(nullptr, &info, DIB_RGB_COLORS, nullptr, nullptr, 0);
+        former = SelectObject(dc, bitmap);
+        Sim::StorePixelFormat(dc, format);
+    }
+    ~MemoryDC() {
+        SelectObject(dc, former);
+        DeleteObject(bitmap);
+        DeleteDC(dc);
+    }
+    HDC dc = CreateCompatibleDC(nullptr);
+    HBITMAP bitmap;
+    HGDIOBJ former;
+};
+
 TEST(Drawables, GoWithTheirWindow) {
     // The drawables of the second class keep their window's handle and hear of its end twice.
     for (const char* className : {"TestWindow", "VglGenericClass"}) {
@@ -35,6 +53,18 @@ TEST(Drawables, AreNotTakenForThoseOfAnOlderWindow) {
     EXPECT_TRUE(SetContext(newer.dc, CreateContext(newer.dc)));
 }
 
+// So may a bitmap's device context.
+TEST(Drawables, OfBitmapsAreNotTakenForThoseOfAnOlderWindow) {
+    Sim::SetHandleReuse(true);
+    auto older = std::make_unique<FormatWindow>(2);
+    const HDC handle = older->dc;
+    ASSERT_TRUE(SetContext(handle, CreateContext(handle)));
+    older.reset();
+    MemoryDC newer(5);
+    ASSERT_EQ(newer.dc, handle);
+    EXPECT_TRUE(SetContext(newer.dc, CreateContext(newer.dc)));
+}
+
 TEST(Drawables, HaveOnlyTheMainPlaneToSwap) {
     TestWindow window;
     glClearColor(1, 0, 0, 1);
@@ -46,18 +76,11 @@ TEST(Drawables, HaveOnlyTheMainPlaneToSwap) {
 }
 
 TEST(Drawables, MayBeBitmapsInMemory) {
-    HDC screen = GetDC(nullptr), dc = CreateCompatibleDC(screen);
-    HBITMAP bitmap = CreateCompatibleBitmap(screen, 64, 64);
-    HGDIOBJ former = SelectObject(dc, bitmap);
-    Sim::StorePixelFormat(dc, 1);
-    const ULONG context = CreateContext(dc);
-    EXPECT_TRUE(SetContext(dc, context));
-    EXPECT_FALSE(SwapWindow(dc));
+    MemoryDC memory(1);
+    const ULONG context = CreateContext(memory.dc);
+    EXPECT_TRUE(SetContext(memory.dc, context));
+    EXPECT_FALSE(SwapWindow(memory.dc));
     EXPECT_TRUE(DeleteContext(context));
-    SelectObject(dc, former);
-    DeleteObject(bitmap);
-    DeleteDC(dc);
-    ReleaseDC(nullptr, screen);
 }
 
 }  // namespace

@@ -51,6 +51,12 @@ TEST(Library, LetsTheContextOfAnEndedThreadGo) {
     EXPECT_TRUE(wglMakeCurrent(window.dc, window.context));
 }
 
+TEST(Library, ClosesItsErrorLog) {
+    setenv("__GL_ERROR_LOG", "1", true);
+    EXPECT_FALSE(Sim::Export<BOOL(WINAPI*)(ULONG)>("DrvDeleteContext")(99));
+    EXPECT_EQ(Sim::Open().handles, 1);
+}
+
 TEST(Library, RefusesToLoadWithoutDirectDraw) {
     Sim::Fail("LoadLibraryA", 0, -1);
     EXPECT_FALSE(Sim::LoadDriver());

@@ -32,7 +32,7 @@ TEST_P(OfferedFormats, FollowScreenSettingAndApplication) {
     const OfferedCase& param = GetParam();
     Sim::SetScreen(1600, 1200, param.screen);
     Sim::SetDriverValue("GL_Pixel_Format", param.filter);
-    TestWindow window({.className = param.className, .context = false});
+    TestWindow window({.title = "", .className = param.className, .context = false});
     EXPECT_EQ(DescribeAll(window.dc), param.formats);
 }
 
@@ -51,6 +51,7 @@ INSTANTIATE_TEST_SUITE_P(
         OfferedCase{"DepthAsColor16", Sim::ScreenFormat::Rgb565, 0x1000000, "Any", "34/16/0 25/16/0 " VARIANTS},
         OfferedCase{"DeepestFirst", Sim::ScreenFormat::Xrgb8888, 0, "UnrealTournament",
                     "34/32/0 425/32/0 " VARIANTS "34/24/8 425/24/8 " VARIANTS "34/16/0 425/16/0 " VARIANTS},
+        OfferedCase{"NoneForScreenSavers", Sim::ScreenFormat::Xrgb8888, 0, "ScreenSaverClass", ""},
         OfferedCase{"NoneForWinTmp", Sim::ScreenFormat::Xrgb8888, 0, "win_tmp", ""}),
     [](const auto& info) { return std::string(info.param.name); });
 

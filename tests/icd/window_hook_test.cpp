@@ -14,6 +14,8 @@ TEST(WindowHook, PixelFormatsFollowTheDisplayMode) {
     Sim::ChangeScreenMode(1024, 768, Sim::ScreenFormat::Rgb565);
     EXPECT_EQ(ColorBits(window.dc), 16);
     EXPECT_TRUE(SwapBuffers(window.dc));
+    Sim::ChangeScreenMode(800, 600, Sim::ScreenFormat::Rgb555);  // for which there is none
+    EXPECT_EQ(ColorBits(window.dc), 0);
 }
 
 // A game that has the screen for itself shares it while another program is active.

@@ -2,6 +2,7 @@
 #include <gtest/gtest.h>
 #include <sim.h>
 
+#include <algorithm>
 #include <fstream>
 #include <iterator>
 #include <thread>
@@ -152,6 +153,25 @@ TEST(Kernel, ThreadsRunAndSignalTheirEnd) {
     EXPECT_EQ(work.count, 4000);
     EXPECT_FALSE(ReleaseMutex(work.mutex));
     CloseHandle(work.mutex);
+}
+
+TEST(Kernel, CriticalSectionsAreTakenInOneOrderUnlessWithinAnother) {
+    Sim::CollectFaults(true);
+    CRITICAL_SECTION outer, left, right;
+    for (CRITICAL_SECTION* section : {&outer, &left, &right}) {
+        InitializeCriticalSection(section);
+    }
+    auto enter = [](std::initializer_list<CRITICAL_SECTION*> sections) {
+        std::for_each(sections.begin(), sections.end(), EnterCriticalSection);
+        std::for_each(sections.begin(), sections.end(), LeaveCriticalSection);
+        return Sim::TakeFaults().size();
+    };
+    EXPECT_EQ(enter({&outer, &left, &right}), 0u);
+    EXPECT_EQ(enter({&outer, &right, &left}), 0u);  // one thread at a time
+    EXPECT_EQ(enter({&left, &right}), 1u);
+    for (CRITICAL_SECTION* section : {&outer, &left, &right}) {
+        DeleteCriticalSection(section);
+    }
 }
 
 TEST(Kernel, CriticalSectionsReportTheirMisuse) {

@@ -559,7 +559,8 @@ void APIENTRY glDeleteLists(GLuint list, GLsizei range);
 GLuint APIENTRY glGenLists(GLsizei range);
 void APIENTRY glListBase(GLuint base);
 void APIENTRY glBegin(GLenum mode);
-void APIENTRY glBitmap(GLsizei width, GLsizei height, GLfloat xorig, GLfloat yorig, GLfloat xmove, GLfloat ymove, const GLubyte* bitmap);
+void APIENTRY glBitmap(GLsizei width, GLsizei height, GLfloat xorig, GLfloat yorig, GLfloat xmove, GLfloat ymove,
+                       const GLubyte* bitmap);
 void APIENTRY glColor3b(GLbyte red, GLbyte green, GLbyte blue);
 void APIENTRY glColor3bv(const GLbyte* v);
 void APIENTRY glColor3d(GLdouble red, GLdouble green, GLdouble blue);
@@ -733,8 +734,10 @@ void APIENTRY glTexParameterf(GLenum target, GLenum pname, GLfloat param);
 void APIENTRY glTexParameterfv(GLenum target, GLenum pname, const GLfloat* params);
 void APIENTRY glTexParameteri(GLenum target, GLenum pname, GLint param);
 void APIENTRY glTexParameteriv(GLenum target, GLenum pname, const GLint* params);
-void APIENTRY glTexImage1D(GLenum target, GLint level, GLint internalformat, GLsizei width, GLint border, GLenum format, GLenum type, const void* pixels);
-void APIENTRY glTexImage2D(GLenum target, GLint level, GLint internalformat, GLsizei width, GLsizei height, GLint border, GLenum format, GLenum type, const void* pixels);
+void APIENTRY glTexImage1D(GLenum target, GLint level, GLint internalformat, GLsizei width, GLint border, GLenum format,
+                           GLenum type, const void* pixels);
+void APIENTRY glTexImage2D(GLenum target, GLint level, GLint internalformat, GLsizei width, GLsizei height,
+                           GLint border, GLenum format, GLenum type, const void* pixels);
 void APIENTRY glTexEnvf(GLenum target, GLenum pname, GLfloat param);
 void APIENTRY glTexEnvfv(GLenum target, GLenum pname, const GLfloat* params);
 void APIENTRY glTexEnvi(GLenum target, GLenum pname, GLint param);
@@ -773,8 +776,10 @@ void APIENTRY glPopAttrib(void);
 void APIENTRY glPushAttrib(GLbitfield mask);
 void APIENTRY glMap1d(GLenum target, GLdouble u1, GLdouble u2, GLint stride, GLint order, const GLdouble* points);
 void APIENTRY glMap1f(GLenum target, GLfloat u1, GLfloat u2, GLint stride, GLint order, const GLfloat* points);
-void APIENTRY glMap2d(GLenum target, GLdouble u1, GLdouble u2, GLint ustride, GLint uorder, GLdouble v1, GLdouble v2, GLint vstride, GLint vorder, const GLdouble* points);
-void APIENTRY glMap2f(GLenum target, GLfloat u1, GLfloat u2, GLint ustride, GLint uorder, GLfloat v1, GLfloat v2, GLint vstride, GLint vorder, const GLfloat* points);
+void APIENTRY glMap2d(GLenum target, GLdouble u1, GLdouble u2, GLint ustride, GLint uorder, GLdouble v1, GLdouble v2,
+                      GLint vstride, GLint vorder, const GLdouble* points);
+void APIENTRY glMap2f(GLenum target, GLfloat u1, GLfloat u2, GLint ustride, GLint uorder, GLfloat v1, GLfloat v2,
+                      GLint vstride, GLint vorder, const GLfloat* points);
 void APIENTRY glMapGrid1d(GLint un, GLdouble u1, GLdouble u2);
 void APIENTRY glMapGrid1f(GLint un, GLfloat u1, GLfloat u2);
 void APIENTRY glMapGrid2d(GLint un, GLdouble u1, GLdouble u2, GLint vn, GLdouble v1, GLdouble v2);
@@ -826,7 +831,7 @@ void APIENTRY glGetPixelMapfv(GLenum map, GLfloat* values);
 void APIENTRY glGetPixelMapuiv(GLenum map, GLuint* values);
 void APIENTRY glGetPixelMapusv(GLenum map, GLushort* values);
 void APIENTRY glGetPolygonStipple(GLubyte* mask);
-const GLubyte * APIENTRY glGetString(GLenum name);
+const GLubyte* APIENTRY glGetString(GLenum name);
 void APIENTRY glGetTexEnvfv(GLenum target, GLenum pname, GLfloat* params);
 void APIENTRY glGetTexEnviv(GLenum target, GLenum pname, GLint* params);
 void APIENTRY glGetTexGendv(GLenum coord, GLenum pname, GLdouble* params);
@@ -874,17 +879,22 @@ void APIENTRY glPolygonOffset(GLfloat factor, GLfloat units);
 void APIENTRY glTexCoordPointer(GLint size, GLenum type, GLsizei stride, const void* pointer);
 void APIENTRY glVertexPointer(GLint size, GLenum type, GLsizei stride, const void* pointer);
 GLboolean APIENTRY glAreTexturesResident(GLsizei n, const GLuint* textures, GLboolean* residences);
-void APIENTRY glCopyTexImage1D(GLenum target, GLint level, GLenum internalformat, GLint x, GLint y, GLsizei width, GLint border);
-void APIENTRY glCopyTexImage2D(GLenum target, GLint level, GLenum internalformat, GLint x, GLint y, GLsizei width, GLsizei height, GLint border);
+void APIENTRY glCopyTexImage1D(GLenum target, GLint level, GLenum internalformat, GLint x, GLint y, GLsizei width,
+                               GLint border);
+void APIENTRY glCopyTexImage2D(GLenum target, GLint level, GLenum internalformat, GLint x, GLint y, GLsizei width,
+                               GLsizei height, GLint border);
 void APIENTRY glCopyTexSubImage1D(GLenum target, GLint level, GLint xoffset, GLint x, GLint y, GLsizei width);
-void APIENTRY glCopyTexSubImage2D(GLenum target, GLint level, GLint xoffset, GLint yoffset, GLint x, GLint y, GLsizei width, GLsizei height);
+void APIENTRY glCopyTexSubImage2D(GLenum target, GLint level, GLint xoffset, GLint yoffset, GLint x, GLint y,
+                                  GLsizei width, GLsizei height);
 void APIENTRY glDeleteTextures(GLsizei n, const GLuint* textures);
 void APIENTRY glGenTextures(GLsizei n, GLuint* textures);
 void APIENTRY glGetPointerv(GLenum pname, void** params);
 GLboolean APIENTRY glIsTexture(GLuint texture);
 void APIENTRY glPrioritizeTextures(GLsizei n, const GLuint* textures, const GLfloat* priorities);
-void APIENTRY glTexSubImage1D(GLenum target, GLint level, GLint xoffset, GLsizei width, GLenum format, GLenum type, const void* pixels);
-void APIENTRY glTexSubImage2D(GLenum target, GLint level, GLint xoffset, GLint yoffset, GLsizei width, GLsizei height, GLenum format, GLenum type, const void* pixels);
+void APIENTRY glTexSubImage1D(GLenum target, GLint level, GLint xoffset, GLsizei width, GLenum format, GLenum type,
+                              const void* pixels);
+void APIENTRY glTexSubImage2D(GLenum target, GLint level, GLint xoffset, GLint yoffset, GLsizei width, GLsizei height,
+                              GLenum format, GLenum type, const void* pixels);
 void APIENTRY glPopClientAttrib(void);
 void APIENTRY glPushClientAttrib(GLbitfield mask);
 

@@ -89,7 +89,9 @@ TEST(DrawableRecord, TellsAContextThatRefusedToGo) {
     context->lifecycle.loseCurrent = [](GLContext*) { return false; };
     context->lifecycle.notifyResize = [](GLContext*) { return ++Resizes > 0; };
     EXPECT_FALSE(DrvReleaseContext(handle));
+    EXPECT_FALSE(DrvSetContext(window.dc, DrvCreateContext(window.dc), nullptr));
     EXPECT_EQ(GetCurrentContext(), context);
+    EXPECT_EQ(Drawables->refCount, 2);  // the window's and this context's
     SetWindowPos(window.window, nullptr, 100, 50, 200, 100, SWP_NOZORDER);
     LockDrawable(context->buffers.drawable, context);
     UnlockDrawable(context->buffers.drawable);
