@@ -353,6 +353,22 @@ TEST(ContextCopies, GiveTheStateOfTheGroups) {
     EXPECT_TRUE(wglDeleteContext(used));
 }
 
+TEST(ContextCopies, DrawToTheOnlyBuffer) {
+    constexpr int oneBuffer = 5;
+    TestWindow source, window({.className = "One", .pixelFormat = oneBuffer});
+    const HGLRC context = wglCreateContext(window.dc);
+    ASSERT_TRUE(wglCopyContext(source.context, context, GL_ALL_ATTRIB_BITS));
+    ASSERT_TRUE(wglMakeCurrent(window.dc, context));
+    GLint readBuffer = 0;
+    glGetIntegerv(GL_READ_BUFFER, &readBuffer);
+    EXPECT_EQ(readBuffer, GL_FRONT);
+    glClearColor(1, 0, 0, 1);
+    glClear(GL_COLOR_BUFFER_BIT);
+    glFinish();
+    EXPECT_EQ(window.ScreenPixel(0, 0), 0xFF0000u);
+    wglDeleteContext(context);
+}
+
 // What is derived from a state follows in the context that takes it over, after the one that gave it is gone.
 TEST_P(AttribStacksDrawing, ACopyDrawsTheSamePicture) {
     const float red[4] = {1, 0, 0, 1}, green[4] = {0, 1, 0, 1}, behind[4] = {0, 0, -1, 0};
