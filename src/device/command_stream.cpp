@@ -5,6 +5,7 @@
 #include "device/dump.h"
 #include "device/escapes.h"
 #include "hwback/hwback.h"
+#include "icd/icd.h"
 
 // ---- Words ---------------------------------------------------------------------------------------------------------
 
@@ -324,14 +325,15 @@ void PrepareOperation(GLContext* context) {
 }
 
 void TakeUpNewBuffers(GLContext* context) {
-    if (!context->device.dropQueue) {
-        return;
+    if (context->device.dropQueue) {
+        FlushCommandBuffer(context);
     }
-    FlushCommandBuffer(context);
     // The window's new size too: the old one may reach beyond the new surfaces.
-    DrawableBuffers* drawable = context->buffers.drawable;
-    LockDrawable(drawable, context);
-    UnlockDrawable(drawable);
+    if (context->allocator.owner->resized) {
+        DrawableBuffers* drawable = context->buffers.drawable;
+        LockDrawable(drawable, context);
+        UnlockDrawable(drawable);
+    }
 }
 
 // Sent or not, the queue's commands are done with. Others may use the engine before the next ones.

@@ -357,25 +357,22 @@ bool CopyContextState(GLContext* destination, GLContext* source, uint32_t mask) 
     return true;
 }
 
-// The copy may come from a context with two buffers.
-static void DrawToOneBuffer(AttribState& state) {
-    ColorBufferState& color = state.colorBuffer;
-    if (color.drawBuffer != GL_NONE) {
-        color.drawBuffer = color.requestedDrawBuffer = GL_FRONT;
-    }
-    state.pixel.readBuffer = state.pixel.requestedReadBuffer = GL_FRONT;
-}
-
 void ApplyCopiedState(GLContext* context) {
     AttribStackRecord*& copied = context->stacks.copied;
-    if (copied) {
-        if (!context->visual.doubleBuffer) {
-            DrawToOneBuffer(copied->state);
-        }
-        RestoreGroups(context, copied);
-        context->allocator.release(context, copied);
-        copied = nullptr;
+    if (!copied) {
+        return;
     }
+    if (!context->visual.doubleBuffer) {  // the other context may have drawn to a back buffer
+        ColorBufferState& colors = copied->state.colorBuffer;
+        PixelModeState& pixel = copied->state.pixel;
+        if (colors.drawBuffer != GL_NONE) {
+            colors.drawBuffer = colors.requestedDrawBuffer = GL_FRONT;
+        }
+        pixel.readBuffer = pixel.requestedReadBuffer = GL_FRONT;
+    }
+    RestoreGroups(context, copied);
+    context->allocator.release(context, copied);
+    copied = nullptr;
 }
 
 // ---- End -----------------------------------------------------------------------------------------------------------

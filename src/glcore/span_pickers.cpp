@@ -231,7 +231,7 @@ void PickDrawBufferProcs(GLContext* context) {
     buffers.drawBits = (toFront ? MaskFront : 0u) | (toBack ? MaskBack : 0u);
     if (toBack) {
         buffers.draw = &buffers.back;
-    } else if (toFront) {
+    } else if (toFront || !buffers.draw) {
         buffers.draw = &buffers.front;
     }
 

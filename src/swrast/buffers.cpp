@@ -116,8 +116,8 @@ static void ClearColorBuffer(SwColorBuffer* buffer) {
     GLContext* context = buffer->context;
     const bool front = buffer == &context->buffers.front;
     const uint32_t mask = front ? MaskFront : MaskBack;
-    const Box box = ClipBox(context);
     LockBuffers(context, mask);
+    const Box box = ClipBox(context);  // which the lock may have brought up to date
     SwClearColor(buffer, box.x0, box.y0, box.x1, box.y1);
     UnlockBuffers(context, mask);
 }
@@ -178,8 +178,8 @@ static void ClearDepthBuffer(SwDepthBuffer* buffer) {
     if (!context->state.depth.writeMask) {
         return;
     }
-    const Box box = ClipBox(context);
     LockBuffers(context, MaskDepth);
+    const Box box = ClipBox(context);
     SwClearDepth(buffer, box.x0, box.y0, box.x1, box.y1);
     UnlockBuffers(context, MaskDepth);
 }
@@ -218,8 +218,8 @@ static void AttachPackedStencilBuffer(SwBuffer* buffer, BufferRecord*, GLContext
 static void ClearStencilBuffer(SwStencilBuffer* buffer) {
     GLContext* context = buffer->context;
     const StencilState& state = context->state.stencil;
-    const Box box = ClipBox(context);
     LockBuffers(context, MaskStencil);
+    const Box box = ClipBox(context);
     if (buffer->record->bytesPerPixel == 1) {
         const uint32_t value = state.clear & state.writeMask, keep = ~uint32_t(state.writeMask);
         ForEachPixel<uint8_t>(buffer->record, box.x0, box.y0, box.x1, box.y1,
@@ -249,10 +249,11 @@ static void ClearAccumBuffer(SwAccumBuffer* buffer) {
     GLContext* context = buffer->context;
     AccumPixel value;
     for (int i = 0; i < 4; ++i) {
-        value.channels[i] = int16_t(context->buffers.front.max[i] * context->state.accumClear[i] * buffer->scale[i]);
+        value.channels[i] =
+            Truncate<int16_t>(context->buffers.front.max[i] * context->state.accumClear[i] * buffer->scale[i]);
     }
-    const Box box = ClipBox(context);
     LockBuffers(context, MaskAccum);
+    const Box box = ClipBox(context);
     ForEachPixel<AccumPixel>(buffer->record, box.x0, box.y0, box.x1, box.y1, [=](AccumPixel) { return value; });
     UnlockBuffers(context, MaskAccum);
 }

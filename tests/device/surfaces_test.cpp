@@ -56,6 +56,22 @@ TEST(Surfaces, FollowTheWindow) {
     EXPECT_EQ(back.height, 600);
 }
 
+// Whatever a program calls first after its window shrank, it draws inside the new surfaces.
+TEST(Surfaces, FollowTheWindowAfterAFlush) {
+    TestWindow window;
+    for (void (*draw)() : {+[] { glRectf(-1, -1, 1, 1); }, +[] { glClear(GL_COLOR_BUFFER_BIT); },
+                           +[] { glClear(GL_DEPTH_BUFFER_BIT); }, +[] { glClear(GL_ACCUM_BUFFER_BIT); }}) {
+        SetWindowPos(window.window, nullptr, 0, 0, 200, 200, SWP_NOMOVE);
+        draw();
+        glFinish();
+        SetWindowPos(window.window, nullptr, 0, 0, 150, 8, SWP_NOMOVE);
+        glFlush();
+        draw();
+        glFinish();
+    }
+    EXPECT_EQ(glGetError(), GLenum(GL_NO_ERROR));
+}
+
 TEST(Surfaces, SurviveAResizeWhileAnotherThreadDraws) {
     TestWindow window({.client = {100, 50, 740, 530}});
     wglMakeCurrent(nullptr, nullptr);

@@ -353,22 +353,6 @@ TEST(ContextCopies, GiveTheStateOfTheGroups) {
     EXPECT_TRUE(wglDeleteContext(used));
 }
 
-TEST(ContextCopies, DrawToTheOnlyBuffer) {
-    constexpr int oneBuffer = 5;
-    TestWindow source, window({.className = "One", .pixelFormat = oneBuffer});
-    const HGLRC context = wglCreateContext(window.dc);
-    ASSERT_TRUE(wglCopyContext(source.context, context, GL_ALL_ATTRIB_BITS));
-    ASSERT_TRUE(wglMakeCurrent(window.dc, context));
-    GLint readBuffer = 0;
-    glGetIntegerv(GL_READ_BUFFER, &readBuffer);
-    EXPECT_EQ(readBuffer, GL_FRONT);
-    glClearColor(1, 0, 0, 1);
-    glClear(GL_COLOR_BUFFER_BIT);
-    glFinish();
-    EXPECT_EQ(window.ScreenPixel(0, 0), 0xFF0000u);
-    wglDeleteContext(context);
-}
-
 // What is derived from a state follows in the context that takes it over, after the one that gave it is gone.
 TEST_P(AttribStacksDrawing, ACopyDrawsTheSamePicture) {
     const float red[4] = {1, 0, 0, 1}, green[4] = {0, 1, 0, 1}, behind[4] = {0, 0, -1, 0};
@@ -404,6 +388,30 @@ TEST_P(AttribStacksDrawing, ACopyDrawsTheSamePicture) {
     EXPECT_TRUE(draw() == picture);
     EXPECT_GT(picture.Count(picture.At(50, 50)), 100);
     EXPECT_NE(picture.At(50, 50), picture.At(95, 5));
+}
+
+// A single-buffered context can't draw to the back buffer that the copied state names.
+TEST(ContextCopies, DrawToABufferThatIsThere) {
+    TestWindow doubleBuffered;
+    int single = 0;
+    PIXELFORMATDESCRIPTOR format = {sizeof format, 1};
+    while (!single || format.dwFlags & PFD_DOUBLEBUFFER || !(format.dwFlags & PFD_DRAW_TO_WINDOW)) {
+        ASSERT_TRUE(DescribePixelFormat(doubleBuffered.dc, ++single, sizeof format, &format));
+    }
+    TestWindow window({.client = {400, 50, 500, 150}, .className = "Single", .pixelFormat = single});
+    const HGLRC copy = wglCreateContext(window.dc);
+    wglMakeCurrent(doubleBuffered.dc, doubleBuffered.context);
+    ASSERT_TRUE(wglCopyContext(doubleBuffered.context, copy, 0xFFFFF));
+    ASSERT_TRUE(wglMakeCurrent(window.dc, copy));
+    EXPECT_EQ(Int(GL_DRAW_BUFFER), GL_FRONT);
+    EXPECT_EQ(Int(GL_READ_BUFFER), GL_FRONT);
+    glClearColor(1, 0, 0, 0);
+    glDisable(GL_SCISSOR_TEST);
+    glClear(GL_COLOR_BUFFER_BIT | GL_DEPTH_BUFFER_BIT);
+    glFinish();
+    EXPECT_EQ(window.ScreenPixel(5, 5), 0xFF0000u);
+    wglMakeCurrent(window.dc, window.context);
+    wglDeleteContext(copy);
 }
 
 }  // namespace
