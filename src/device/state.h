@@ -63,6 +63,7 @@ struct DrawableBuffers {
     uint32_t mask;          // the buffers that the last validation made in their usual storage
     BufferRecord front, back, accum, supersampled, supersampleScratch, depth, stereoDepth, coarseZ, stereoCoarseZ,
         stencil;
+    uint32_t fsaaMode;  // of the supersampled buffer
     bool depthLocked, stencilSharesLock;
     uint32_t clipRectCount;
     RECT* clipRects;  // in client coordinates

@@ -42,8 +42,6 @@ void InstallDDrawBufferProcs(DrawableRecord* drawable) {
     if (visual.doubleBuffer) {
         InstallColorBufferProcs(&buffers->back, buffers, visual.colorBits);
         InstallFsaaBufferProcs(buffers);
-    } else {
-        Config.fsaa = 0;
     }
     if (visual.hasAccum) {
         InstallMemoryBufferProcs(&buffers->accum, buffers, AccumBits(visual));
@@ -195,6 +193,7 @@ bool ValidateDrawableBuffers(DrawableBuffers* buffers) {
         return UpdateBuffers(buffers);
     }
     FollowDisplayMode(buffers);
+    ChooseAntialiasing(buffers->visual);
     const bool keepSurfaces = ApplicationId == AppWheelOfTime && !ExclusiveFlipMode && WindowMoveRefresh;
     if (!keepSurfaces) {
         ReleaseBuffers(buffers);
