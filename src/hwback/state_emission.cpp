@@ -466,7 +466,7 @@ void EmitDirtyHwState(GLContext* context, uint32_t code) {
 void SetHwClipRect(GLContext* context, int x0, int y0, int x1, int y1) {
     HwState& hw = context->hw;
     if (context->device.fsaaOn) {
-        const uint32_t mode = Config.fsaaMode;
+        const uint32_t mode = context->buffers.drawable->fsaaMode;
         if (mode == 1 || mode >= 16) {
             x0 *= 2;
             x1 *= 2;

@@ -23,10 +23,11 @@ void EmitViewportRegs(GLContext* context) {
     float scale[3] = {float(viewport.width), -float(viewport.height), float(viewport.zFar - viewport.zNear)};
     float offset[3] = {float(viewport.x) - 0.5f,
                        float(window.drawableHeight) - window.epsilon - float(viewport.y) - 0.5f, float(viewport.zNear)};
-    if (context->device.fsaaOn && Config.fsaaMode <= 2) {
+    const uint32_t fsaaMode = context->buffers.drawable->fsaaMode;
+    if (context->device.fsaaOn && fsaaMode <= 2) {
         scale[1] *= 2;
         offset[1] *= 2;
-        if (Config.fsaaMode == 1) {
+        if (fsaaMode == 1) {
             scale[0] *= 2;
             offset[0] *= 2;
         }
@@ -278,7 +279,7 @@ void ValidateHwLighting(GLContext* context) {
     const bool colorSum = context->state.enable.bits & EnableColorSum;
     const bool separateSpecular = model.colorControl != GL_SINGLE_COLOR;
     uint32_t &transform = image[REG_TNL_CTL0], &control = image[REG_LIGHT_CTL0];
-    transform = ChipFamily < 2048 || (context->device.fsaaOn && Config.fsaaMode & 16) ? 0x20 : 0;
+    transform = ChipFamily < 2048 || (context->device.fsaaOn && context->buffers.drawable->fsaaMode & 16) ? 0x20 : 0;
     SetSecondaryColor(image, LightingOn(context) ? separateSpecular : colorSum);
     if (byChip && LightingOn(context)) {
         transform |= TNL_CTL0_LIGHTING;
