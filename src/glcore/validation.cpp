@@ -228,9 +228,7 @@ void ValidateAndPickProcs(GLContext* context) {
     }
     if (dirty & DIRTY_SCISSOR) {
         ComputeClipBox(context);
-        const WindowTransform& window = context->window;
-        SetHwClipRect(context, window.clipBox.x0 - window.originX, window.clipBox.y0 - window.originY,
-                      window.clipBox.x1 - window.originX, window.clipBox.y1 - window.originY);
+        ClipToClipBox(context);
     }
     if (dirty & DIRTY_POLYGON_OFFSET) {
         ValidateHwPolygonOffset(context);

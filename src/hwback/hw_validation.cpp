@@ -43,10 +43,8 @@ static void ValidateRegisters(GLContext* context) {
         context->hw.dirty |= REG_DIRTY_VIEWPORT;
     }
     if (dirty & DIRTY_SCISSOR) {
-        const WindowTransform& window = context->window;
         ComputeClipBox(context);
-        SetHwClipRect(context, window.clipBox.x0 - window.originX, window.clipBox.y0 - window.originY,
-                      window.clipBox.x1 - window.originX, window.clipBox.y1 - window.originY);
+        ClipToClipBox(context);
     }
     if (dirty & DIRTY_POLYGON_OFFSET) {
         ValidateHwPolygonOffset(context);
@@ -58,7 +56,6 @@ void ValidateHwState(GLContext* context) {
     HwState& hw = context->hw;
     ValidationState& validation = context->validation;
     hw.generatedCodeDirty |= validation.dirtyGroups;
-    hw.statePending = true;
     if (validation.dirtyGroups & ~uint32_t(DIRTY_TRANSFORM)) {
         ChooseTransform(context);
     }
@@ -68,10 +65,11 @@ void ValidateHwState(GLContext* context) {
     if (context->procs.validateVertexState(context)) {
         ValidateHwFog(context);
         ChooseHwPrimFallback(context);
-        if (context->textures.unitsUnchanged && !(validation.dirtyGroups & ~RegisterGroups)) {
+        if (context->textures.unitsUnchanged && !hw.swPathsActive && !(validation.dirtyGroups & ~RegisterGroups)) {
             ValidateRegisters(context);
         } else {
-            validation.dirtyGroups |= validation.dirtyGroups & (DIRTY_TEXTURE | DIRTY_BLEND) ? DIRTY_GENERIC : 0u;
+            constexpr uint32_t general = DIRTY_TEXTURE | DIRTY_BLEND | DIRTY_FOG;
+            validation.dirtyGroups |= validation.dirtyGroups & general ? DIRTY_GENERIC : 0u;
             ValidateHwLighting(context);
             context->procs.validateAndPick(context);
         }

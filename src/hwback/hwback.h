@@ -88,6 +88,7 @@ void ValidateHwPolygonOffset(GLContext* context);
 void ValidateHwLineStipple(GLContext* context);
 // The rectangle in the drawable, half open; an empty one lets nothing through.
 void SetHwClipRect(GLContext* context, int x0, int y0, int x1, int y1);
+void ClipToClipBox(GLContext* context);
 
 // Draws a bitmap at the raster position as a textured quad, and moves the raster position.
 void DrawBitmapAsTexture(GLContext* context, GLsizei width, GLsizei height, GLfloat xOrigin, GLfloat yOrigin,

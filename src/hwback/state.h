@@ -86,7 +86,6 @@ struct HwState {
     uint32_t dirty;       // RegDirtyBit
     uint32_t texDirty;    // eight bits a unit
     uint32_t stageDirty;  // family 2048
-    bool statePending;
     bool tnlBatchOn;                  // vertices go through the transform batch
     uint32_t projectiveUnits;         // texture units whose coordinates have a q
     bool repickDrawPath;              // the render mode changed: choose the draw procedures anew
