@@ -33,7 +33,7 @@ static ClearRect Intersect(const ClearRect& a, const RECT& b) {
 }
 
 Magnification SurfaceMagnification(const GLContext* context) {
-    const uint32_t mode = Config.fsaaMode;
+    const uint32_t mode = context->buffers.drawable->fsaaMode;
     if (!context->device.fsaaOn || mode == 4 || mode == 19) {
         return {1, 1};
     }
@@ -195,7 +195,7 @@ static void WriteClearStencilState(GLContext* context) {
 // Where the triangles go, and what lets them through: the engine doubles some supersampled images itself.
 static ClearRect WriteClearClip(GLContext* context, const ClearRect& rect) {
     const bool fsaa = context->device.fsaaOn;
-    const uint32_t mode = Config.fsaaMode;
+    const uint32_t mode = context->buffers.drawable->fsaaMode;
     const Magnification clip = {fsaa && mode != 0 && mode != 4 ? 2 : 1, fsaa && mode != 4 ? 2 : 1};
     const Magnification points = {fsaa && mode == 1 ? 2 : 1, fsaa && mode <= 1 ? 2 : 1};
     WriteRegister(context, REG_CLIP_Y, (uint32_t(rect.y0) << 13 | uint32_t(rect.y1)) * uint32_t(clip.y));

@@ -1,11 +1,14 @@
 // The table through which the window-system layer reaches the back end, and its steps for the process.
 #include "device/buffer_regions.h"
 #include "device/hw_context.h"
+#include "device/stereo.h"
 #include "device/surfaces.h"
 
 bool SubmissionOn = true;
 
 static bool HwProcessDetach(uint32_t threadId) {
+    StereoLoseCurrent();  // another thread may have had the screen
+    StereoLoseCurrent();  // another thread may have been drawing
     DeleteBufferRegions();
     return DetachDirectDraw(threadId);
 }

@@ -248,7 +248,7 @@ void InitEngine3D(GLContext* context) {
     }
     device.coarseZOn = Config.coarseZ && !(ChipFamily < 2048 && AppHwFlags & HwNoCoarseZ1024);
     device.coarseZValid = device.coarseZOn;
-    device.fsaaOn = Config.fsaa && context->buffers.drawable->supersampled.surface;
+    device.fsaaOn = context->buffers.drawable->supersampled.surface != nullptr;
     device.fsaaImageState = 9;
     BuildImage(context, context->hw.built);
     SetUpEngineStereo(context);

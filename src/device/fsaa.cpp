@@ -33,8 +33,13 @@ void Write2DCommand(GLContext* context, const Blit2DCommand& command) {
 
 constexpr int MaxBlitPitch = 8192;  // of a surface that the engine shrinks at once
 
-static bool IsDoubled() {
-    return Config.fsaaMode == 1 || Config.fsaaMode == 17;
+void ChooseAntialiasing(const Visual& visual) {
+    Config.fsaa = uint8_t(visual.sampleBuffers);
+    Config.fsaaMode = visual.samples == 2 ? 4 : 0;
+}
+
+static bool IsDoubled(uint32_t mode) {
+    return mode == 1 || mode == 17;
 }
 
 void DestroyFsaaSurfaces(DrawableBuffers* buffers) {
@@ -45,17 +50,19 @@ void DestroyFsaaSurfaces(DrawableBuffers* buffers) {
 static bool CreateFsaaSurfaces(DrawableBuffers* buffers) {
     BufferRecord &large = buffers->supersampled, &scratch = buffers->supersampleScratch;
     const BufferRecord& back = buffers->back;
-    large.width = back.width * (IsDoubled() ? 2 : 1);
-    large.height = back.height * (Config.fsaaMode == 4 ? 1 : 2);
-    scratch.width = (back.width + 1) / 2 * (IsDoubled() ? 2 : 1);
+    const uint32_t mode = buffers->fsaaMode = Config.fsaaMode;
+    const int magnification = IsDoubled(mode) ? 2 : 1;
+    large.width = back.width * magnification;
+    large.height = back.height * (mode == 4 ? 1 : 2);
+    scratch.width = (back.width + 1) / 2 * magnification;
     scratch.height = large.height;
     if (!VynCreateDDrawSurface(buffers, &large)) {
         return false;
     }
-    if (Config.fsaaMode == 19) {
+    if (mode == 19) {
         large.secondAddress = large.address + large.pitchBytes * back.height;
     }
-    const bool shrinks = Config.fsaaMode != 4 && Config.fsaaMode != 19;
+    const bool shrinks = mode != 4 && mode != 19;
     return !shrinks || large.pitchBytes < MaxBlitPitch || VynCreateDDrawSurface(buffers, &scratch);
 }
 
@@ -83,6 +90,7 @@ struct FsaaBlits {
     int bytesPerPixel;
     BlitSurface back, large, scratch;
     int width, height;
+    uint32_t mode;
 
     uint32_t EvenPixelSize() const { return uint32_t(bytesPerPixel & ~1) << 15; }
     void Write(BlitSurface source, BlitSurface dest, int w, int h, uint32_t control) const {
@@ -97,10 +105,10 @@ struct FsaaBlits {
         Write2DCommand(context, command);
     }
     void Shrink1024(BlitSurface source, BlitSurface dest, int w) const {
-        Write(source, dest, w, height, uint32_t(bytesPerPixel) << 15 | 0xEE00 | (IsDoubled() ? 0x80008 : 8));
+        Write(source, dest, w, height, uint32_t(bytesPerPixel) << 15 | 0xEE00 | (IsDoubled(mode) ? 0x80008 : 8));
     }
     void Shrink2048(BlitSurface source, BlitSurface dest, int w) const {
-        Write(source, dest, w, height, EvenPixelSize() | (IsDoubled() ? 0x48 : 0x88));
+        Write(source, dest, w, height, EvenPixelSize() | (IsDoubled(mode) ? 0x48 : 0x88));
     }
     void Blend(BlitSurface source, BlitSurface dest) const {
         Blit2DCommand command = BuildBlit(source, dest, width, height, 0x7F);
@@ -118,9 +126,9 @@ static FsaaBlits DescribeBlits(GLContext* context) {
     };
     FsaaBlits blits = {
         context, buffers.front.bytesPerPixel, surface(buffers.back), surface(buffers.supersampled),
-        {},      buffers.back.width,          buffers.back.height,
+        {},      buffers.back.width,          buffers.back.height,   buffers.fsaaMode,
     };
-    if (Config.fsaaMode == 19) {
+    if (blits.mode == 19) {
         blits.scratch = {VideoMemoryOffset(context, buffers.supersampled.secondAddress), blits.large.pitch};
     } else if (buffers.supersampleScratch.surface) {
         blits.scratch = surface(buffers.supersampleScratch);
@@ -130,7 +138,7 @@ static FsaaBlits DescribeBlits(GLContext* context) {
 
 // A surface too wide for one blit goes through the scratch surface in two halves.
 static void ReduceInHalves(const FsaaBlits& b) {
-    const int middle = b.width / 2, magnification = IsDoubled() ? 2 : 1;
+    const int middle = b.width / 2, magnification = IsDoubled(b.mode) ? 2 : 1;
     for (const auto& [first, end] : {std::pair{0, middle}, {middle, b.width}}) {
         const auto offset = uint32_t(first * b.bytesPerPixel);
         const int width = end - first;
@@ -147,7 +155,7 @@ static void ReduceInHalves(const FsaaBlits& b) {
 }
 
 static void Reduce(const FsaaBlits& b) {
-    switch (Config.fsaaMode) {
+    switch (b.mode) {
         case 4:
             b.Copy(b.large, b.back, b.width, b.height);
             b.Filter(b.back);
@@ -169,7 +177,7 @@ static void Reduce(const FsaaBlits& b) {
 
 static void Expand(const FsaaBlits& b) {
     const BlitSurface doubled = {b.large.offset, 2 * b.large.pitch};
-    switch (Config.fsaaMode) {
+    switch (b.mode) {
         case 4: b.Copy(b.back, b.large, b.width, b.height); break;
         case 19:
             b.Copy(b.back, b.large, b.width, b.height);

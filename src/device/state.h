@@ -25,7 +25,8 @@ struct SideBlock {
     bool partLocked;  // lockRect was locked, else the whole surface
     RECT lockRect;
     IDirectDrawClipper* clipper;
-    void* lockScratch;  // stands in for a surface that can't be locked
+    void* lockScratch;        // stands in for a surface that can't be locked
+    uint8_t* surfaceAddress;  // where that surface lies
     HDC dc;
     HBITMAP bitmap;
     HGDIOBJ formerBitmap;
@@ -62,6 +63,7 @@ struct DrawableBuffers {
     uint32_t mask;          // the buffers that the last validation made in their usual storage
     BufferRecord front, back, accum, supersampled, supersampleScratch, depth, stereoDepth, coarseZ, stereoCoarseZ,
         stencil;
+    uint32_t fsaaMode;  // of the supersampled buffer
     bool depthLocked, stencilSharesLock;
     uint32_t clipRectCount;
     RECT* clipRects;  // in client coordinates

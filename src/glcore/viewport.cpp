@@ -32,10 +32,11 @@ void ApplyViewport(GLContext* context) {
             window.center[axis] = (window.center[axis] - (origin + 0.5f)) * 2 + (origin + 0.5f);
             window.scale[axis] *= 2;
         };
-        if (Config.fsaaMode <= 2) {
+        const uint32_t mode = context->buffers.drawable->fsaaMode;
+        if (mode <= 2) {
             enlarge(1, window.originYF);
         }
-        if (Config.fsaaMode == 1) {
+        if (mode == 1) {
             enlarge(0, window.originXF);
         }
     }

@@ -95,8 +95,8 @@ static const BufferRecord& ChooseBackBuffer(GLContext* context) {
     if (!context->device.fsaaOn) {
         return drawable.back;
     }
-    control |= Config.fsaaMode == 17 ? 0x88000u : Config.fsaaMode == 19 ? 0x400u : 0u;
-    if (Config.fsaaMode & 16) {
+    control |= drawable.fsaaMode == 17 ? 0x88000u : drawable.fsaaMode == 19 ? 0x400u : 0u;
+    if (drawable.fsaaMode & 16) {
         context->hw.built[REG_ENABLE1] &= ~(1u << 13);
     }
     return drawable.supersampled;

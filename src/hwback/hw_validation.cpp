@@ -21,6 +21,7 @@ static void ChooseTransform(GLContext* context) {
     if (software != hw.softwareTnl) {
         hw.softwareTnl = software;
         hw.reopenRequest = true;
+        context->device.fullStateRequest |= !software;
         dirty |= DIRTY_ALL;
     }
 }

@@ -23,10 +23,11 @@ void EmitViewportRegs(GLContext* context) {
     float scale[3] = {float(viewport.width), -float(viewport.height), float(viewport.zFar - viewport.zNear)};
     float offset[3] = {float(viewport.x) - 0.5f,
                        float(window.drawableHeight) - window.epsilon - float(viewport.y) - 0.5f, float(viewport.zNear)};
-    if (context->device.fsaaOn && Config.fsaaMode <= 2) {
+    const uint32_t fsaaMode = context->buffers.drawable->fsaaMode;
+    if (context->device.fsaaOn && fsaaMode <= 2) {
         scale[1] *= 2;
         offset[1] *= 2;
-        if (Config.fsaaMode == 1) {
+        if (fsaaMode == 1) {
             scale[0] *= 2;
             offset[0] *= 2;
         }
@@ -115,11 +116,11 @@ static void SendMaterial(GLContext* context, uint32_t block, const MaterialParam
 
 void EmitMaterialRegs(GLContext* context, bool changedOnly) {
     const LightingState& lighting = context->state.lighting;
-    const bool clockwise = context->state.polygon.frontFace == GL_CW;
-    const bool frontIsA = !lighting.model.twoSide || clockwise;  // block A colours clockwise faces
-    SendMaterial(context, frontIsA ? REG_MATERIAL_A : REG_MATERIAL_B, lighting.front, changedOnly);
-    if (lighting.model.twoSide) {
-        SendMaterial(context, frontIsA ? REG_MATERIAL_B : REG_MATERIAL_A, lighting.back, changedOnly);
+    const uint32_t control = context->hw.sent[REG_TNL_CTL0];
+    const bool frontIsA = !(control & TNL_CTL0_FRONT_IS_CCW);  // block A colours clockwise faces
+    SendMaterial(context, REG_MATERIAL_A, frontIsA ? lighting.front : lighting.back, changedOnly);
+    if (control & TNL_CTL0_TWO_SIDE || !changedOnly) {
+        SendMaterial(context, REG_MATERIAL_B, frontIsA ? lighting.back : lighting.front, changedOnly);
     }
 }
 
@@ -278,7 +279,7 @@ void ValidateHwLighting(GLContext* context) {
     const bool colorSum = context->state.enable.bits & EnableColorSum;
     const bool separateSpecular = model.colorControl != GL_SINGLE_COLOR;
     uint32_t &transform = image[REG_TNL_CTL0], &control = image[REG_LIGHT_CTL0];
-    transform = ChipFamily < 2048 || (context->device.fsaaOn && Config.fsaaMode & 16) ? 0x20 : 0;
+    transform = ChipFamily < 2048 || (context->device.fsaaOn && context->buffers.drawable->fsaaMode & 16) ? 0x20 : 0;
     SetSecondaryColor(image, LightingOn(context) ? separateSpecular : colorSum);
     if (byChip && LightingOn(context)) {
         transform |= TNL_CTL0_LIGHTING;

@@ -65,10 +65,33 @@ void AbandonCurrentContext() {
     }
 }
 
+static void CopyColorDescription(Visual& to, const Visual& from) {
+    to.colorIndex = from.colorIndex;
+    to.redBits = from.redBits;
+    to.greenBits = from.greenBits;
+    to.blueBits = from.blueBits;
+    to.alphaBits = from.alphaBits;
+    to.redMask = from.redMask;
+    to.greenMask = from.greenMask;
+    to.blueMask = from.blueMask;
+    to.alphaMask = from.alphaMask;
+    to.colorBits = from.colorBits;
+    to.indexBits = from.indexBits;
+}
+
+static void FollowVisual(WglContextRecord* record, const Visual& visual) {
+    CopyColorDescription(record->visual, visual);
+    CopyColorDescription(record->context->visual, visual);
+    record->context->validation.dirtyGroups = DIRTY_ALL;
+}
+
 // Makes a context current that no thread has. The drawable's reference for it is taken already.
 static bool Bind(WglContextRecord* record, DrawableRecord* drawable) {
     record->drawable = drawable;
     RefreshDrawable(drawable);
+    if (record->visual.redMask != drawable->buffers.visual.redMask) {  // made in another display mode
+        FollowVisual(record, drawable->buffers.visual);
+    }
     if (!record->context->lifecycle.makeCurrent(record->context)) {
         LeaveThread(record);
         return false;
@@ -287,24 +310,6 @@ BOOL WINAPI DrvCopyContext(DHGLRC source, DHGLRC destination, UINT mask) {
     return to->context->lifecycle.copyState(to->context, from->context, mask);
 }
 
-static void CopyColorDescription(Visual& to, const Visual& from) {
-    to.colorIndex = from.colorIndex;
-    to.redBits = from.redBits;
-    to.greenBits = from.greenBits;
-    to.blueBits = from.blueBits;
-    to.alphaBits = from.alphaBits;
-    to.redMask = from.redMask;
-    to.greenMask = from.greenMask;
-    to.blueMask = from.blueMask;
-    to.alphaMask = from.alphaMask;
-    to.colorBits = from.colorBits;
-    to.indexBits = from.indexBits;
-}
-
 void UpdateContextsVisual(const Visual& visual) {
-    ForEachContext([&visual](WglContextRecord* record) {
-        CopyColorDescription(record->visual, visual);
-        CopyColorDescription(record->context->visual, visual);
-        record->context->validation.dirtyGroups = DIRTY_ALL;
-    });
+    ForEachContext([&visual](WglContextRecord* record) { FollowVisual(record, visual); });
 }

@@ -300,10 +300,9 @@ BOOL WINAPI DrvSetPixelFormat(HDC dc, int format) {
         !DescribePixelFormatAttribs(dc, &attribs, format)) {
         return FALSE;
     }
-    Config.fsaa = uint8_t(attribs.sampleBuffers);
-    Config.fsaaMode = attribs.samples == 2 ? 4 : 0;
     Visual visual;
     BuildVisual(&visual, attribs);
+    ChooseAntialiasing(visual);
     CheckVideoMemory(window, visual);
     return TRUE;
 }

@@ -1,4 +1,6 @@
 // Windows whose pixel format asks for several samples.
+#include <algorithm>
+
 #include "support/test_window.h"
 
 namespace {
@@ -71,6 +73,30 @@ INSTANTIATE_TEST_SUITE_P(Formats, Supersampling,
                                          SampleCase{"Drawn", 7, FourSamples, 256, 1},
                                          SampleCase{"Drawn2048", 16, FourSamples, 256, 1}),
                          [](const auto& info) { return info.param.name; });
+
+// Each window keeps its own kind, whatever the others were given since.
+TEST(SupersamplingWindows, MayDiffer) {
+    const auto draw = [](const TestWindow& window) {
+        wglMakeCurrent(window.dc, window.context);
+        DrawDiagonalHalf();
+        EXPECT_TRUE(SwapBuffers(window.dc));
+        EXPECT_EQ(window.ScreenPixel(250, 250), 0xFFFFFFu);
+        EXPECT_EQ(window.ScreenPixel(250, 10), 0u);
+        EXPECT_EQ(window.ScreenPixel(10, 10), 0u);
+    };
+    TestWindow first({.pixelFormat = FourSamples});
+    draw(first);
+    TestWindow second({.client = {400, 50, 656, 306}, .className = "Second", .pixelFormat = TwoSamples});
+    draw(second);
+    TestWindow plain({.client = {700, 50, 956, 306}, .className = "Plain"});
+    draw(plain);
+    draw(first);
+    SetWindowPos(first.window, nullptr, 100, 50, 256, 260, 0);  // makes its surfaces anew
+    EXPECT_TRUE(SwapBuffers(first.dc));
+    draw(second);
+    const auto surfaces = Sim::Surfaces();  // colour and depth are still twice as high
+    EXPECT_EQ(std::count_if(surfaces.begin(), surfaces.end(), [](const auto& s) { return s.height == 2 * 260; }), 2);
+}
 
 TEST(SupersamplingFallback, LivesWithoutTheLargeSurface) {
     constexpr long outOfVideoMemory = long(0x8876017C);

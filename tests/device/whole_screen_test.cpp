@@ -62,6 +62,15 @@ TEST_F(FlipTest, ComesBackAfterALoss) {
     EXPECT_EQ(Sim::ScreenPixel(500, 500), 0x00FF00u);
 }
 
+TEST_F(FlipTest, MayEndWithTheLibrary) {
+    TestWindow window(WholeScreen);
+    wglMakeCurrent(nullptr, nullptr);
+    Sim::RunThread([&] { EXPECT_TRUE(wglMakeCurrent(window.dc, window.context)); }, false, false);
+    Sim::UnloadDriver();
+    EXPECT_EQ(Sim::Open().hooks, 0);
+    window.context = nullptr;
+}
+
 TEST_F(FlipTest, IsNotForFramedWindows) {
     WindowOptions framed = WholeScreen;
     framed.style = WS_CAPTION | WS_VISIBLE;

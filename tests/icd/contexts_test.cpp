@@ -130,6 +130,25 @@ TEST(Contexts, AreDeletedOnceByManyThreads) {
     }
 }
 
+TEST(Contexts, MayBeOlderThanTheDisplayMode) {
+    TestWindow window({.context = false});
+    ASSERT_TRUE(SetPixelFormat(window.dc, 6, nullptr));
+    const HGLRC older = wglCreateContext(window.dc);
+    Sim::ChangeScreenMode(1600, 1200, Sim::ScreenFormat::Rgb565);
+    const HGLRC newer = wglCreateContext(window.dc);
+    for (HGLRC context : {newer, older}) {
+        ASSERT_TRUE(wglMakeCurrent(window.dc, context));
+        GLint greenBits = 0;
+        glGetIntegerv(GL_GREEN_BITS, &greenBits);
+        EXPECT_EQ(greenBits, 6);
+        glColor3f(0, 1, 0);
+        glRectf(-1, -1, 1, 1);
+        EXPECT_TRUE(SwapBuffers(window.dc));
+        EXPECT_EQ(window.ScreenPixel(9, 9), 0x00FF00u);
+    }
+    EXPECT_TRUE(wglDeleteContext(older) && wglDeleteContext(newer));
+}
+
 TEST(Contexts, ComeBackAfterHandleZero) {
     FormatWindow window;
     const ULONG context = CreateContext(window.dc);

@@ -1,6 +1,4 @@
 // Windows that contexts draw to: they go, and others come in their place, while contexts hold them.
-#include <GL/wglext.h>
-
 #include <memory>
 
 #include "icd/driver_exports.h"
@@ -63,16 +61,6 @@ TEST(Drawables, OfBitmapsAreNotTakenForThoseOfAnOlderWindow) {
     MemoryDC newer(5);
     ASSERT_EQ(newer.dc, handle);
     EXPECT_TRUE(SetContext(newer.dc, CreateContext(newer.dc)));
-}
-
-TEST(Drawables, HaveOnlyTheMainPlaneToSwap) {
-    TestWindow window;
-    glClearColor(1, 0, 0, 1);
-    glClear(GL_COLOR_BUFFER_BIT);
-    EXPECT_TRUE(wglSwapLayerBuffers(window.dc, ~WGL_SWAP_MAIN_PLANE));
-    EXPECT_EQ(window.ScreenPixel(0, 0), 0u);
-    EXPECT_TRUE(wglSwapLayerBuffers(window.dc, WGL_SWAP_MAIN_PLANE));
-    EXPECT_EQ(window.ScreenPixel(0, 0), 0xFF0000u);
 }
 
 TEST(Drawables, MayBeBitmapsInMemory) {

@@ -548,7 +548,7 @@ typedef void GLvoid;
 #define GL_LIST_BIT 0x20000
 #define GL_TEXTURE_BIT 0x40000
 #define GL_SCISSOR_BIT 0x80000
-#define GL_ALL_ATTRIB_BITS 0xFFFFFFFF
+#define GL_ALL_ATTRIB_BITS 0x000FFFFF
 #define GL_CLIENT_ALL_ATTRIB_BITS 0xFFFFFFFF
 
 void APIENTRY glNewList(GLuint list, GLenum mode);
