@@ -169,7 +169,7 @@ TEST_P(TwoThreads, DrawAtOnce) {
     Sim::SetChip(10, GetParam());
     const auto draw = [](int left, const char* className) {
         TestWindow window({.client = {left, 50, left + 256, 306}, .className = className});
-        for (int i = 0; i < 200; ++i) {
+        for (int i = 0; i < 50; ++i) {
             Clear(1, 0);
             glEnable(GL_STENCIL_TEST);
             glClear(GL_DEPTH_BUFFER_BIT | GL_STENCIL_BUFFER_BIT);

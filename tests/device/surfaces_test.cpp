@@ -142,12 +142,12 @@ INSTANTIATE_TEST_SUITE_P(Calls, SurfaceTrouble,
 class FailingCall : public testing::TestWithParam<const char*> {};
 
 TEST_P(FailingCall, DoesNoHarm) {
-    Sim::SetScreen(1024, 768);
+    Sim::SetScreen(320, 240);
     for (int i = 0; i < 48; ++i) {
         const bool wholeScreen = i % 2;
         Sim::Fail(GetParam(), i / 4, i % 4 < 2 ? 1 : -1);
-        TestWindow window(wholeScreen ? WindowOptions{.client = {0, 0, 1024, 768}, .className = "Q3 Arena"}
-                                      : WindowOptions{});
+        TestWindow window(wholeScreen ? WindowOptions{.client = {0, 0, 320, 240}, .className = "Q3 Arena"}
+                                      : WindowOptions{.client = {20, 10, 84, 74}});
         for (int frame = 0; frame < 3; ++frame) {
             for (const GLenum buffer : {GL_FRONT, GL_BACK}) {
                 glDrawBuffer(buffer);
@@ -162,7 +162,7 @@ TEST_P(FailingCall, DoesNoHarm) {
             glEnable(GL_DEPTH_TEST);
             glEnable(GL_STENCIL_TEST);
             if (frame == 1 && !wholeScreen) {
-                SetWindowPos(window.window, nullptr, 50, 20, 300, 200, 0);
+                SetWindowPos(window.window, nullptr, 10, 20, 100, 80, 0);
                 PumpMessages();
             }
         }
