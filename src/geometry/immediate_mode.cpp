@@ -149,7 +149,7 @@ static inline void AddDirect(GLContext* context, float x, float y, float z, Pack
     }
 }
 
-// Only the most frequent case is worth its place here; a call more costs as much as all of it.
+// Only the most frequent case is inline: one more call would cost it as much as all the rest.
 static inline void AddVertex(float x, float y, float z, uint32_t size) {
     GLContext* context = GetCurrentContext();
     if (context->geometry.batch.form != BatchForm::DirectPlain) {
@@ -206,7 +206,7 @@ void APIENTRY ExecBegin(GLenum mode) {
     batch.split = false;
     batch.count = 0;
     geometry.lineStarted = false;
-    if (!context->hw.softwareTnl && !context->hw.fallback[PrimTriangles]) {
+    if (!context->hw.softwareTnl && !context->hw.fallback[int(PrimPoints) + ClassOfMode(mode)]) {
         // The chip takes the packed colour; what else follows the current colour can wait for the last one.
         batch.colorMaterial = geometry.procs.colorMaterial;
         batch.colorChanged = false;

@@ -223,16 +223,7 @@ void ValidateAndPickProcs(GLContext* context) {
             RebuildAlphaTestTable(context);
         }
     }
-    if (dirty & DIRTY_VIEWPORT) {
-        context->hw.dirty |= REG_DIRTY_VIEWPORT;
-    }
-    if (dirty & DIRTY_SCISSOR) {
-        ComputeClipBox(context);
-        ClipToClipBox(context);
-    }
-    if (dirty & DIRTY_POLYGON_OFFSET) {
-        ValidateHwPolygonOffset(context);
-    }
+    ValidateHwPlacement(context);
     if (dirty & (DIRTY_DEPTH | DIRTY_BLEND)) {
         if (!full) {
             ValidateBuffers(context);

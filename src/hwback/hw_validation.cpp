@@ -12,7 +12,7 @@ constexpr uint32_t RegisterGroups =
 static void ChooseTransform(GLContext* context) {
     HwState& hw = context->hw;
     uint32_t& dirty = context->validation.dirtyGroups;
-    if (dirty & (DIRTY_GENERIC | DIRTY_LIGHTING | DIRTY_TEXTURE | DIRTY_TRANSFORM)) {
+    if (dirty & (DIRTY_GENERIC | DIRTY_LIGHTING | DIRTY_TEXTURE | DIRTY_BLEND)) {
         const uint32_t kinds = context->textures.kinds;
         PickUnitTextures(context);
         dirty |= context->textures.kinds != kinds ? DIRTY_GENERIC : 0u;
@@ -23,6 +23,20 @@ static void ChooseTransform(GLContext* context) {
         hw.reopenRequest = true;
         context->device.fullStateRequest |= !software;
         dirty |= DIRTY_ALL;
+    }
+}
+
+void ValidateHwPlacement(GLContext* context) {
+    const uint32_t dirty = context->validation.dirtyGroups;
+    if (dirty & DIRTY_VIEWPORT) {
+        context->hw.dirty |= REG_DIRTY_VIEWPORT;
+    }
+    if (dirty & DIRTY_SCISSOR) {
+        ComputeClipBox(context);
+        ClipToClipBox(context);
+    }
+    if (dirty & DIRTY_POLYGON_OFFSET) {
+        ValidateHwPolygonOffset(context);
     }
 }
 
@@ -39,16 +53,7 @@ static void ValidateRegisters(GLContext* context) {
     if (dirty & DIRTY_DEPTH) {
         procs.pickDepth(context);
     }
-    if (dirty & DIRTY_VIEWPORT) {
-        context->hw.dirty |= REG_DIRTY_VIEWPORT;
-    }
-    if (dirty & DIRTY_SCISSOR) {
-        ComputeClipBox(context);
-        ClipToClipBox(context);
-    }
-    if (dirty & DIRTY_POLYGON_OFFSET) {
-        ValidateHwPolygonOffset(context);
-    }
+    ValidateHwPlacement(context);
 }
 
 void ValidateHwState(GLContext* context) {
