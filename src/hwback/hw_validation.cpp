@@ -70,7 +70,8 @@ void ValidateHwState(GLContext* context) {
     if (context->procs.validateVertexState(context)) {
         ValidateHwFog(context);
         ChooseHwPrimFallback(context);
-        if (context->textures.unitsUnchanged && !hw.swPathsActive && !(validation.dirtyGroups & ~RegisterGroups)) {
+        const bool registersOnly = !(validation.dirtyGroups & ~RegisterGroups) && !hw.swPathsActive;
+        if (registersOnly && context->textures.unitsUnchanged) {
             ValidateRegisters(context);
         } else {
             constexpr uint32_t general = DIRTY_TEXTURE | DIRTY_BLEND | DIRTY_FOG;
