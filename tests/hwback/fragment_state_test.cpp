@@ -355,6 +355,22 @@ TEST_P(FragmentState, Scissor) {
     EXPECT_EQ(DrawnPicture().Count(0), 640 * 480);
 }
 
+TEST_P(FragmentState, FrontBuffer) {
+    glDrawBuffer(GL_FRONT);
+    glColor3ub(255, 0, 0);
+    Draw();
+    glFinish();
+    for (int x : {3, 4, 59, 60}) {
+        for (int y : {3, 4, 59, 60}) {
+            const bool inside = x >= 4 && x < 60 && y >= 4 && y < 60;
+            EXPECT_EQ(window.ScreenPixel(x, y), inside ? 0xFF0000u : 0u) << x << ", " << y;
+        }
+    }
+    glDrawBuffer(GL_BACK);
+    Clear();
+    EXPECT_EQ(Center(), Background);
+}
+
 TEST_P(FragmentState, Culling) {
     glColor3ub(255, 0, 0);
     for (GLenum front : {GL_CCW, GL_CW}) {

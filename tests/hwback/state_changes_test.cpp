@@ -115,6 +115,7 @@ TEST_P(StateChanges, SendOnlyWhatChanged) {
         uint32_t sent, unsent;
     } rows[] = {
         {"matrix", [] { glRotatef(1, 0, 0, 1); }, 0x95E0, 0x8B20},
+        {"normals", [] { glRotatef(1, 0, 1, 0); }, 0x9610, 0x8B20},
         {"projection", [] { glMatrixMode(GL_PROJECTION), glScalef(1, 1, 0.5f), glMatrixMode(GL_MODELVIEW); }, 0x95A0,
          0x8B20},
         {"material", [] { glMaterialf(GL_FRONT, GL_SHININESS, 7); }, 0x9A50, 0x9A10},
