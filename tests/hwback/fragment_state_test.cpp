@@ -442,6 +442,19 @@ TEST_P(FragmentState, PolygonModesDrawNoDiagonals) {
 }
 
 // Corners and outlines come to the chip as points and lines, and still belong to a face.
+// Some programs draw the same shape twice and expect to see the second.
+TEST_P(FragmentState, EqualDepthsPassForKnownPrograms) {
+    for (bool known : {false, true}) {
+        TestWindow program({.client = {0, 0, 64, 64}, .className = known ? "VglGenericClass" : "Other"});
+        glEnable(GL_DEPTH_TEST);
+        Clear();
+        Draw();
+        glColor3ub(255, 0, 0);
+        Draw();
+        EXPECT_EQ(Center(), known ? 0xFF0000u : 0xFFFFFFu);
+    }
+}
+
 // Only for programs that are known to need it; three planes at most.
 TEST_P(FragmentState, ClipPlanesOnTheChip) {
     if (!Newer()) {
