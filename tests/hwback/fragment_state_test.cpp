@@ -448,9 +448,9 @@ TEST_P(FragmentState, EqualDepthsPassForKnownPrograms) {
         TestWindow program({.client = {0, 0, 64, 64}, .className = known ? "VglGenericClass" : "Other"});
         glEnable(GL_DEPTH_TEST);
         Clear();
-        Draw();
+        glRectf(-1, -1, 1, 1);
         glColor3ub(255, 0, 0);
-        Draw();
+        glRectf(-1, -1, 1, 1);
         EXPECT_EQ(Center(), known ? 0xFF0000u : 0xFFFFFFu);
     }
 }
