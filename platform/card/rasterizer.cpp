@@ -242,7 +242,8 @@ void DrawDisc(Drawing& drawing, Shading& shading, const Disc& disc) {
     shading.plain = false;
     for (int y = std::max(Ceil(disc.y - reach), clip.top); y < std::min(Ceil(disc.y + reach), clip.bottom); ++y) {
         const double half = std::sqrt(std::max(reach * reach - (y - disc.y) * (y - disc.y), 0.0));
-        const int first = std::max(Ceil(disc.x - half), clip.left), end = std::min(Ceil(disc.x + half), clip.right);
+        // Only the pixels that it covers, not those that it touches.
+        const int first = std::max(1 - Ceil(half - disc.x), clip.left), end = std::min(Ceil(disc.x + half), clip.right);
         if (first < end) {
             DrawRow(drawing, shading, y, first, end);
         }

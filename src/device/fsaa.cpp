@@ -193,9 +193,12 @@ static void Expand(const FsaaBlits& b) {
 }
 
 static void FsaaBlit(GLContext* context, void (*blit)(const FsaaBlits&)) {
-    PrepareOperation(context);
-    blit(DescribeBlits(context));
-    context->procs.finishEngine(context);
+    const FsaaBlits blits = DescribeBlits(context);
+    if (blits.width > 1 && blits.height > 1) {  // the engine takes no empty rectangle, and some are a pixel smaller
+        PrepareOperation(context);
+        blit(blits);
+        context->procs.finishEngine(context);
+    }
 }
 
 static bool HasSupersampledImage(const GLContext* context) {

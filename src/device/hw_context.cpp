@@ -316,7 +316,8 @@ void FollowFrontBuffer(GLContext* context) {
     HwState& hw = context->hw;
     device.bufferAddressBase = GetPrimaryOffset();
     const BufferRecord* record = context->buffers.draw ? context->buffers.draw->record : nullptr;
-    const bool toFront = context->buffers.drawBits & MaskFront && record && record->address;
+    const bool toFront =
+        context->buffers.drawBits & MaskFront && record && record->surface && !record->side.lockScratch;
     if (toFront) {
         const auto address = uint32_t(reinterpret_cast<uintptr_t>(record->address));
         hw.built[REG_COLOR_ADDR] = (address - device.bufferAddressBase) / 2;

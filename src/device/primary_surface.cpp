@@ -22,9 +22,9 @@ uint32_t GetPrimaryOffset() {
 
 // ---- Creation ------------------------------------------------------------------------------------------------------
 
-enum PrimaryMode : uint32_t { Windowed = 0, FlipChain = 1, StereoFlipChain = 3 };
+enum PrimaryMode { Windowed, FlipChain, StereoFlipChain };
 
-static DDSURFACEDESC2 DescribePrimary(uint32_t mode) {
+static DDSURFACEDESC2 DescribePrimary(PrimaryMode mode) {
     DDSURFACEDESC2 description = {.dwSize = sizeof description};
     description.dwFlags = DDSD_CAPS;
     description.ddsCaps.dwCaps = DDSCAPS_PRIMARYSURFACE | DDSCAPS_3DDEVICE | DDSCAPS_VIDEOMEMORY;
@@ -40,7 +40,7 @@ static DDSURFACEDESC2 DescribePrimary(uint32_t mode) {
     return description;
 }
 
-static bool VynCreateDDrawPrimarySurface(DrawableBuffers* buffers, uint32_t mode) {
+static bool VynCreateDDrawPrimarySurface(DrawableBuffers* buffers, PrimaryMode mode) {
     IDirectDraw7* ddraw = GetPrimaryDDraw();
     ExclusiveFlipMode = false;
     if (!CheckDDraw(ddraw->SetCooperativeLevel(nullptr, DDSCL_NORMAL),
@@ -89,26 +89,30 @@ static void ReleasePrimary() {
     ExclusiveFlipMode = false;
 }
 
+static bool TryPrimary(DrawableBuffers* buffers, PrimaryMode mode) {
+    if (VynCreateDDrawPrimarySurface(buffers, mode) && VynQueryDDrawPrimarySurface()) {
+        return true;
+    }
+    ReleasePrimary();
+    return false;
+}
+
 static bool CreatePrimary(DrawableBuffers* buffers) {
     Visual& visual = buffers->visual;
     bool created = false;
     if (ChooseExclusiveFlipMode(buffers)) {
-        created =
-            Config.stereoMode == 1 && visual.stereoActive && VynCreateDDrawPrimarySurface(buffers, StereoFlipChain);
+        created = Config.stereoMode == 1 && visual.stereoActive && TryPrimary(buffers, StereoFlipChain);
         visual.stereoActive = created || Config.stereoMode != 1 ? visual.stereoActive : 0;
-        created = created || VynCreateDDrawPrimarySurface(buffers, FlipChain);
+        created = created || TryPrimary(buffers, FlipChain);
     }
     constexpr int tries = 10;
     for (int i = 0; i < tries && !created; ++i) {
         if (i > 0) {
             Sleep(1000);
         }
-        created = VynCreateDDrawPrimarySurface(buffers, Windowed);
+        created = TryPrimary(buffers, Windowed);
     }
-    if (created && !VynQueryDDrawPrimarySurface()) {
-        ReleasePrimary();
-    }
-    return Primary.surface;
+    return created;
 }
 
 // ---- Front buffers on it -------------------------------------------------------------------------------------------
@@ -177,7 +181,7 @@ bool RestorePrimarySurface(DrawableBuffers* buffers) {
 BufferUpdate UpdatePrimaryBuffer(BufferRecord* record, DrawableBuffers* buffers) {
     IDirectDrawClipper*& clipper = record->side.clipper;
     if (clipper || !record->surface) {
-        return BufferUpdate::Done;
+        return record->surface ? BufferUpdate::Done : BufferUpdate::FellBack;
     }
     if (!CheckDDraw(GetPrimaryDDraw()->CreateClipper(0, &clipper, nullptr), "Update: CreateClipper")) {
         clipper = nullptr;
@@ -234,9 +238,6 @@ static bool LockPrimaryBuffer(BufferRecord* record, DrawableBuffers* buffers) {
 static void UnlockPrimaryBuffer(BufferRecord* record, DrawableBuffers* buffers) {
     if (record->side.partLocked || record->side.lockScratch) {
         UnlockSurfaceBuffer(record, buffers);
-        if (!record->address) {
-            SetFrontAddress(buffers);
-        }
     }
 }
 

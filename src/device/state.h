@@ -25,7 +25,8 @@ struct SideBlock {
     bool partLocked;  // lockRect was locked, else the whole surface
     RECT lockRect;
     IDirectDrawClipper* clipper;
-    void* lockScratch;  // stands in for a surface that can't be locked
+    void* lockScratch;        // stands in for a surface that can't be locked
+    uint8_t* surfaceAddress;  // where that surface lies
     HDC dc;
     HBITMAP bitmap;
     HGDIOBJ formerBitmap;

@@ -79,6 +79,8 @@ static bool AttachSurface(IDirectDrawSurface7* parent, DDSCAPS2 caps, bool fill,
     }
     *description = {.dwSize = sizeof *description};
     if (!CheckDDraw((*surface)->Lock(nullptr, description, DDLOCK_WAIT, nullptr), texts.lock)) {
+        (*surface)->Release();
+        *surface = nullptr;
         return false;
     }
     if (fill) {

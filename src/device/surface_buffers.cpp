@@ -37,6 +37,7 @@ void UseLockScratch(BufferRecord* record, DrawableBuffers* buffers) {
     }
     const int height = std::max({record->height, buffers->height, 1});
     record->side.lockScratch = WglCalloc(size_t(height), size_t(record->pitchBytes));
+    record->side.surfaceAddress = record->address;
     record->address = static_cast<uint8_t*>(record->side.lockScratch);
 }
 
@@ -59,7 +60,7 @@ void UnlockSurfaceBuffer(BufferRecord* record, DrawableBuffers* buffers) {
     if (side.lockScratch) {
         WglFree(side.lockScratch);
         side.lockScratch = nullptr;
-        record->address = nullptr;
+        record->address = side.surfaceAddress;
     } else if (record->surface) {
         CheckDDraw(record->surface->Unlock(side.partLocked ? &side.lockRect : nullptr),
                    record == &buffers->stencil ? "DDraw: Unlock (stencil)" : "DDraw: Unlock fail");
@@ -123,6 +124,9 @@ static void ResetGeometry(BufferRecord* record, int bits) {
 
 bool VynCreateDDrawSurface(DrawableBuffers* buffers, BufferRecord* record) {
     constexpr int fillByte = 0xFF;
+    if (!buffers->front.surface) {  // nor does the engine know where video memory begins
+        return false;
+    }
     DDSURFACEDESC2 description = DescribeNewSurface(record->width, record->height, 0, DDSCAPS_OFFSCREENPLAIN, 4);
     IDirectDrawSurface7* surface = CreateSurface(buffers, &description, "VynCreateDDrawSurface(): CreateSurface ()");
     const int bits = record == &buffers->stencil ? 8 : buffers->front.bits;
@@ -134,7 +138,8 @@ static BufferUpdate UpdateColorSurfaceBuffer(BufferRecord* record, DrawableBuffe
     if (ExclusiveFlipMode && record == &buffers->back) {  // the flip chain's own
         record->width = buffers->front.width;
         record->height = buffers->front.height;
-        return BufferUpdate::Done;
+        return record->surface ? BufferUpdate::Done
+                               : FallBackToMemory(record, buffers, "DDraw: Update: UpdateFallback");
     }
     FreeSurfaceBuffer(record, buffers);
     record->width = buffers->width;
@@ -253,7 +258,7 @@ static BufferUpdate UpdatePackedStencilBuffer(BufferRecord* record, DrawableBuff
     record->height = depth.height;
     record->pitchBytes = depth.pitchBytes;
     SetBufferFormat(record, depth.bits);
-    return BufferUpdate::Done;
+    return depth.surface ? BufferUpdate::Done : BufferUpdate::FellBack;
 }
 
 static bool LockPackedStencilBuffer(BufferRecord* record, DrawableBuffers* buffers) {

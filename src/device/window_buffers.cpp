@@ -78,7 +78,7 @@ static void ReleaseBuffers(DrawableBuffers* buffers) {
     for (BufferRecord* record :
          {&buffers->back, &buffers->supersampled, &buffers->supersampleScratch, &buffers->accum, &buffers->depth,
           &buffers->stereoDepth, &buffers->coarseZ, &buffers->stereoCoarseZ, &buffers->stencil, &buffers->front}) {
-        if (record->release && !(ExclusiveFlipMode && record == &buffers->back)) {
+        if (record->release) {
             record->release(record, buffers);
         }
     }
@@ -138,14 +138,14 @@ static bool UpdateBuffers(DrawableBuffers* buffers) {
     uint32_t mask = 0;
     bool ok = true;
     auto update = [&](BufferRecord* record, uint32_t bit) {
-        const BufferUpdate result = ok ? record->update(record, buffers) : BufferUpdate::Failed;
-        ok = result != BufferUpdate::Failed;
+        const BufferUpdate result = record->update(record, buffers);
+        ok &= result != BufferUpdate::Failed;
         mask |= result == BufferUpdate::Done ? bit : 0;
     };
     update(&buffers->front, MaskFront);
     if (visual.doubleBuffer) {
         update(&buffers->back, MaskBack);
-        if (ok && Config.fsaa) {
+        if (Config.fsaa) {
             buffers->supersampled.update(&buffers->supersampled, buffers);
         }
     }
@@ -154,7 +154,7 @@ static bool UpdateBuffers(DrawableBuffers* buffers) {
         if (HasStereoDepth(buffers)) {
             update(&buffers->stereoDepth, MaskDepth);
         }
-        if (ok && Config.coarseZ) {
+        if (Config.coarseZ) {
             buffers->coarseZ.update(&buffers->coarseZ, buffers);
             if (HasStereoDepth(buffers)) {
                 buffers->stereoCoarseZ.update(&buffers->stereoCoarseZ, buffers);
@@ -167,9 +167,7 @@ static bool UpdateBuffers(DrawableBuffers* buffers) {
     if (visual.hasStencil) {
         update(&buffers->stencil, MaskStencil);
     }
-    if (ok) {
-        buffers->mask = mask;
-    }
+    buffers->mask = mask;
     return ok;
 }
 

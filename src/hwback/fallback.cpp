@@ -5,8 +5,15 @@
 #include "hwback/hwback.h"
 #include "hwback/validators.h"
 
+// Drawing needs a buffer that lies in system memory. (The buffers to draw to are picked later.)
 static bool BuffersMissing(const GLContext* context) {
-    return context->buffers.lockMask & ~context->buffers.drawable->mask;
+    const GLenum drawn = context->state.colorBuffer.drawBuffer;
+    const uint32_t modes = context->validation.rasterModes;
+    const bool toFront = drawn == GL_FRONT || drawn == GL_FRONT_AND_BACK;
+    const bool toBack = drawn == GL_BACK || (drawn == GL_FRONT_AND_BACK && context->visual.doubleBuffer);
+    const uint32_t needed = (toFront ? MaskFront : 0u) | (toBack ? MaskBack : 0u) |
+                            (modes & RMF_DEPTH ? MaskDepth : 0u) | (modes & RMF_STENCIL ? MaskStencil : 0u);
+    return needed & ~context->buffers.drawable->mask;
 }
 
 static bool StencilOutOfReach(const GLContext* context) {
@@ -22,9 +29,9 @@ void ChooseHwPrimFallback(GLContext* context) {
     HwState& hw = context->hw;
     const bool noChip = ChipFamily < 1024;
     const bool volumes = ChipFamily == 1024 && AnyUnitOfKind(context, KindVolume | KindCube);
-    const bool unable = StencilOutOfReach(context) || context->renderMode != GL_RENDER || BuffersMissing(context) ||
-                        volumes || EmulationLacksUnit(context);
-    const bool all = noChip || (unable && !(context->appPatchFlags & PatchNoFallback));
+    const bool unable =
+        StencilOutOfReach(context) || context->renderMode != GL_RENDER || volumes || EmulationLacksUnit(context);
+    const bool all = noChip || BuffersMissing(context) || (unable && !(context->appPatchFlags & PatchNoFallback));
     std::fill_n(hw.fallback, PrimCodeCount, uint8_t(all));
     const bool conformance = context->applicationId == AppConformTest && !(context->appPatchFlags & PatchNoFallback);
     if (conformance && context->validation.rasterModes & RMF_FRAGMENT_FOG) {
@@ -48,9 +55,10 @@ void UpdateDirectVertexBar(GLContext* context) {
     const bool everyFaceCulled = state.enable.bits & EnableCullFace && polygon.cullFace == GL_FRONT_AND_BACK;
     const bool onePixelWide = state.point.integerSize == 1 && state.line.integerWidth == 1;
     const bool emulatesStipple = ChipFamily < 2048 && state.enable.bits & EnableLineStipple;
+    const bool roundPoints = ChipFamily == 2048 && state.enable.bits & EnablePointSmooth;  // have a format of their own
     const bool canDo = Config.commandMode == 2 && context->device.bufferMode && !Config.disableFastToAGP &&
                        ChipModel != ModelQN1 && !(IsQM6OrQN3() && SharesEngine(context));
     hw.directAllowed = canDo && !hw.swPathsActive && !hw.vertexStageOn && hw.emulation == Emulation::None &&
                        !AnyUnitOfKind(context, ThreeCoordinateKinds) && onePixelWide && polygon.frontMode == GL_FILL &&
-                       !everyFaceCulled && !emulatesStipple;
+                       !everyFaceCulled && !emulatesStipple && !roundPoints;
 }

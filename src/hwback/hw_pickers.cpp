@@ -112,13 +112,6 @@ void PickHwLineProcs(GLContext* context) {
 
 // ---- Triangles -----------------------------------------------------------------------------------------------------
 
-static void PickFacing(GLContext* context) {
-    // A positive area on the screen is a front face, or a back face.
-    const bool positiveIsFront = (context->state.polygon.frontFace == GL_CCW) != context->window.yInverted;
-    context->raster.facingOfSign[1] = positiveIsFront ? 0 : 1;
-    context->raster.facingOfSign[0] = positiveIsFront ? 1 : 0;
-}
-
 // The older family draws only filled triangles; the newer one outlines them itself, but would show the diagonals of
 // quadrilaterals.
 static void PickPolygonMode(GLContext* context, TriangleProc emitter) {
@@ -148,14 +141,14 @@ static void PickPolygonMode(GLContext* context, TriangleProc emitter) {
         Install(procs.triangle, TriangleProc(RenderTriAsLines));
     } else if (ChipFamily < 2048 && polygonMode == GL_POINT) {
         hw.primCodes[ClassTriangles] = hw.primCodes[ClassPoints];
-        hw.quad = hw.quadStrip = RenderQuadAsPoints;
+        hw.quad = RenderQuadAsPoints;
+        hw.quadStrip = RenderQuadStripAsPoints;
         Install(procs.triangle, TriangleProc(RenderTriAsPoints));
     }
 }
 
 void PickHwTriangleProcs(GLContext* context) {
     HwState& hw = context->hw;
-    PickFacing(context);
     if (hw.fallback[PrimTriangles] || hw.softwareTnl) {
         PickTriangleProcs(context);
         PutRenderProcs(context, GL_TRIANGLES, GL_POLYGON, NoRenderProcs);

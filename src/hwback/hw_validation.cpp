@@ -21,6 +21,7 @@ static void ChooseTransform(GLContext* context) {
     if (software != hw.softwareTnl) {
         hw.softwareTnl = software;
         hw.reopenRequest = true;
+        context->device.fullStateRequest |= !software;
         dirty |= DIRTY_ALL;
     }
 }
@@ -67,7 +68,8 @@ void ValidateHwState(GLContext* context) {
     if (context->procs.validateVertexState(context)) {
         ValidateHwFog(context);
         ChooseHwPrimFallback(context);
-        if (context->textures.unitsUnchanged && !(validation.dirtyGroups & ~RegisterGroups)) {
+        const bool registersOnly = !(validation.dirtyGroups & ~RegisterGroups) && !hw.swPathsActive;
+        if (registersOnly && context->textures.unitsUnchanged) {
             ValidateRegisters(context);
         } else {
             validation.dirtyGroups |= validation.dirtyGroups & (DIRTY_TEXTURE | DIRTY_BLEND) ? DIRTY_GENERIC : 0u;

@@ -187,9 +187,10 @@ static void BuildShading(GLContext* context) {
     triangles = (triangles & ~SETUP_SHADING) | (isSmooth ? SETUP_SMOOTH : 3u << 28);
     hw.reopenRequest |= lines != former;
     if (ChipFamily == 2048) {
-        const uint32_t enable1 = hw.built[REG_ENABLE1];
-        const bool vertexFogOnly = enable1 & ENABLE1_VERTEX_FOG && !(enable1 & ENABLE1_POLYGON_OFFSET);
-        SetBits(hw.built[REG_ENABLE0], ENABLE0_COLOR_PERSPECTIVE | ENABLE0_FOG_PERSPECTIVE, vertexFogOnly && !isSmooth);
+        constexpr uint32_t offset = RMF_OFFSET_POINT | RMF_OFFSET_LINE | RMF_OFFSET_FILL;
+        const bool offsets = !hw.softwareTnl && HasMode(context, offset);
+        SetBits(hw.built[REG_ENABLE0], ENABLE0_COLOR_PERSPECTIVE | ENABLE0_FOG_PERSPECTIVE,
+                hw.built[REG_ENABLE1] & ENABLE1_VERTEX_FOG && !offsets && !isSmooth);
     }
     const bool dither = HasMode(context, RMF_DITHER) &&
                         !(context->appPatchFlags & PatchNoDitherWithBlend && hw.built[REG_ENABLE0] & ENABLE0_BLEND);

@@ -1,5 +1,8 @@
 #include "hwback/render_runs.h"
 
+#include <algorithm>
+
+#include "glcore/glcore.h"
 #include "hwback/vertex_stage.h"
 
 static void Point(GLContext* context, Vertex* a) {
@@ -14,28 +17,73 @@ static void Triangle(GLContext* context, Vertex* a, Vertex* b, Vertex* c) {
 
 // ---- Polygon modes -------------------------------------------------------------------------------------------------
 
+// Twice the area of a triangle as it is seen, times what perspective makes of it; positive when it runs
+// counter-clockwise.
+static float SeenArea(const GLContext* context, const Vertex* a, const Vertex* b, const Vertex* c) {
+    const Matrix& matrix = context->matrices.modelView.top->combined;
+    float p[4], q[4], r[4];
+    matrix.transform3(p, a->object, &matrix);
+    matrix.transform3(q, b->object, &matrix);
+    matrix.transform3(r, c->object, &matrix);
+    return p[0] * (q[1] * r[3] - r[1] * q[3]) + q[0] * (r[1] * p[3] - p[1] * r[3]) + r[0] * (p[1] * q[3] - q[1] * p[3]);
+}
+
+// The chip culls what it gets as triangles, not their outlines and corners.
+static bool IsCulled(const GLContext* context, const Vertex* a, const Vertex* b, const Vertex* c) {
+    const uint8_t culledFace = context->raster.culledFace;
+    if (culledFace == 2) {
+        return false;
+    }
+    const bool isFront = (SeenArea(context, a, b, c) > 0) == (context->state.polygon.frontFace == GL_CCW);
+    return isFront == (culledFace == 0);
+}
+
+// A flat face has the colour of one vertex; its corners get that for as long as they are drawn by themselves.
+static Vertex InColorOf(const Vertex* provoking, const Vertex* corner) {
+    Vertex result = *corner;
+    memcpy(result.normal, provoking->normal, sizeof result.normal);
+    result.packedColor = provoking->packedColor;
+    result.packedSecondary = provoking->packedSecondary;
+    return result;
+}
+
+// The corners run around the face and end in the vertex that colours it.
+static void DrawUnfilled(GLContext* context, std::initializer_list<Vertex*> corners, bool outline) {
+    const auto count = int(corners.size());
+    if (IsCulled(context, corners.begin()[0], corners.begin()[1], corners.begin()[2])) {
+        return;
+    }
+    Vertex flat[4];
+    Vertex* v[4];
+    std::copy(corners.begin(), corners.end(), v);
+    if (!HasMode(context, RMF_SMOOTH)) {
+        for (int i = 0; i < count; ++i) {
+            flat[i] = InColorOf(corners.end()[-1], v[i]);
+            v[i] = &flat[i];
+        }
+    }
+    for (int i = 0; i < count; ++i) {
+        outline ? Line(context, v[i], v[(i + 1) % count]) : Point(context, v[i]);
+    }
+}
+
 void RenderTriAsPoints(GLContext* context, Vertex* a, Vertex* b, Vertex* c) {
-    Point(context, a);
-    Point(context, b);
-    Point(context, c);
+    DrawUnfilled(context, {a, b, c}, false);
 }
 void RenderTriAsLines(GLContext* context, Vertex* a, Vertex* b, Vertex* c) {
-    Line(context, a, b);
-    Line(context, b, c);
-    Line(context, c, a);
+    DrawUnfilled(context, {a, b, c}, true);
 }
 void RenderQuadAsPoints(GLContext* context, Vertex* a, Vertex* b, Vertex* c, Vertex* d) {
-    RenderTriAsPoints(context, a, b, c);
-    Point(context, d);
+    DrawUnfilled(context, {a, b, c, d}, false);
+}
+void RenderQuadStripAsPoints(GLContext* context, Vertex* a, Vertex* b, Vertex* c, Vertex* d) {
+    DrawUnfilled(context, {c, a, b, d}, false);
 }
 void RenderQuadAsLines(GLContext* context, Vertex* a, Vertex* b, Vertex* c, Vertex* d) {
-    Line(context, a, b);
-    Line(context, b, c);
-    Line(context, c, d);
-    Line(context, d, a);
+    DrawUnfilled(context, {a, b, c, d}, true);
 }
 void RenderQuadStripAsLines(GLContext* context, Vertex* a, Vertex* b, Vertex* c, Vertex* d) {
-    RenderQuadAsLines(context, a, b, d, c);
+    DrawUnfilled(context, {c, a, b, d}, true);
 }
 // The chip takes a flat colour from the last vertex: GL from the last one of the quadrilateral.
 void RenderQuadAsTris(GLContext* context, Vertex* a, Vertex* b, Vertex* c, Vertex* d) {
@@ -135,10 +183,20 @@ const RenderProc HwRenderProcs[10] = {
 
 // The boundary alone, without the seams between batches.
 static void RenderOutline(GLContext* context, Vertex* v, int count) {
+    if (IsCulled(context, v, v + count / 3, v + count * 2 / 3)) {
+        return;
+    }
     OpenRun(context, PrimLines, v, count);
     for (int i = 0; i < count; ++i) {
-        if (v[i].flags & VertexEdge) {
-            Line(context, v + i, v + (i + 1) % count);
+        if (!(v[i].flags & VertexEdge)) {
+            continue;
+        }
+        Vertex* end = v + (i + 1) % count;
+        if (HasMode(context, RMF_SMOOTH)) {
+            Line(context, v + i, end);
+        } else {
+            Vertex flat = InColorOf(v, end);
+            Line(context, v + i, &flat);
         }
     }
 }

@@ -11,6 +11,7 @@ extern const RenderProc HwRenderPolygonOutline;
 void RenderTriAsPoints(GLContext*, Vertex*, Vertex*, Vertex*);
 void RenderTriAsLines(GLContext*, Vertex*, Vertex*, Vertex*);
 void RenderQuadAsPoints(GLContext*, Vertex*, Vertex*, Vertex*, Vertex*);
+void RenderQuadStripAsPoints(GLContext*, Vertex*, Vertex*, Vertex*, Vertex*);
 void RenderQuadAsLines(GLContext*, Vertex*, Vertex*, Vertex*, Vertex*);
 void RenderQuadStripAsLines(GLContext*, Vertex*, Vertex*, Vertex*, Vertex*);
 void RenderQuadAsTris(GLContext*, Vertex*, Vertex*, Vertex*, Vertex*);

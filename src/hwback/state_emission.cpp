@@ -99,11 +99,9 @@ static void SendClipPlanes(GLContext* context) {
 
 static void SendPolygonOffset(GLContext* context) {
     const PolygonState& polygon = context->state.polygon;
-    const uint32_t anyOffset = RMF_OFFSET_POINT | RMF_OFFSET_LINE | RMF_OFFSET_FILL;
-    const bool on = (ChipTransforms(context) && context->validation.rasterModes & anyOffset) || context->hw.tnlBatchOn;
     const float units = polygon.offsetUnits * context->buffers.depth.offsetUnit;
-    WriteRegister(context, REG_POLY_OFFSET_FACTOR, on ? FloatBits(polygon.offsetFactor) & ~0xFu : 0);
-    WriteRegister(context, REG_POLY_OFFSET_UNITS, on ? FloatBits(units) & ~0xFu : 0);
+    WriteRegister(context, REG_POLY_OFFSET_FACTOR, FloatBits(polygon.offsetFactor) & ~0xFu);
+    WriteRegister(context, REG_POLY_OFFSET_UNITS, FloatBits(units) & ~0xFu);
 }
 
 // ---- Textures ------------------------------------------------------------------------------------------------------
@@ -152,13 +150,9 @@ static void SendTransform(GLContext* context) {
     EmitLightRegs(context);
 }
 
-// What the chip transforms by isn't sent while the driver does that, and stays to be sent.
+// The chip gets what it transforms by only while it does so: the return to it sends everything.
 static uint32_t DirtyNow(const GLContext* context) {
     return ChipTransforms(context) ? context->hw.dirty : context->hw.dirty & ~uint32_t(REG_DIRTY_TNL);
-}
-
-static void MarkSent(GLContext* context) {
-    context->hw.dirty &= ChipTransforms(context) ? 0u : uint32_t(REG_DIRTY_TNL);
 }
 
 void EmitFullHwState(GLContext* context) {
@@ -166,7 +160,6 @@ void EmitFullHwState(GLContext* context) {
         return;
     }
     const HwState& hw = context->hw;
-    const uint32_t enable0 = hw.built[REG_ENABLE0];
     SendRange(context, REG_CONFIG, ChipFamily == 2048 ? 4 : 3);
     if (ChipFamily == 2048) {
         SendPointParams(context);
@@ -179,9 +172,8 @@ void EmitFullHwState(GLContext* context) {
     Send(context, REG_ENABLE1);
     WriteRegister(context, REG_VTX_SIZE1, 0);
     SendDepthBuffer(context);
-    if (enable0 & ENABLE0_ALPHA_TEST) {
-        Send(context, REG_ALPHA_TEST);
-    }
+    // Also what is off now: switched on, it isn't sent again unless it changed.
+    Send(context, REG_ALPHA_TEST);
     SendColorBuffer(context);
     if (hw.built[REG_ENABLE1] & ENABLE1_LINE_STIPPLE) {
         Send(context, REG_LINE_STIPPLE);
@@ -189,15 +181,9 @@ void EmitFullHwState(GLContext* context) {
     if (context->device.stereoOn) {
         SendRange(context, REG_STEREO, 3);
     }
-    if (enable0 & ENABLE0_FOG) {
-        SendFog(context);
-    }
-    if (enable0 & ENABLE0_STENCIL) {
-        SendRange(context, REG_STENCIL_0, 2);
-    }
-    if (enable0 & ENABLE0_BLEND) {
-        SendRange(context, REG_BLEND_0, 2);
-    }
+    SendFog(context);
+    SendRange(context, REG_STENCIL_0, 2);
+    SendRange(context, REG_BLEND_0, 2);
     SendClipRect(context);
     SendRange(context, REG_BUFCTL, 2);
     if (context->device.coarseZOn) {
@@ -211,7 +197,7 @@ void EmitFullHwState(GLContext* context) {
     context->device.fullStateRequest = false;
     context->hw.reopenRequest = true;
     LastEmitWindow = context->device.window;
-    MarkSent(context);
+    context->hw.dirty = 0;
 }
 
 // ---- What changed --------------------------------------------------------------------------------------------------
@@ -340,7 +326,7 @@ static bool SendPendingState(GLContext* context, uint32_t code) {
     if (dirty) {
         EmitChangedHwRegs(context, dirty);
     }
-    MarkSent(context);
+    hw.dirty = 0;
     if (texturesDirty) {
         SendTextureUnits(context);
     }
@@ -374,7 +360,7 @@ static bool DrawsPolygons(const GLContext* context) {
 static bool OffsetsPolygons(const GLContext* context) {
     const GLenum mode = context->state.polygon.frontMode;
     const uint32_t flag = mode == GL_FILL ? RMF_OFFSET_FILL : mode == GL_LINE ? RMF_OFFSET_LINE : RMF_OFFSET_POINT;
-    return DrawsPolygons(context) && context->validation.rasterModes & flag;
+    return ChipTransforms(context) && DrawsPolygons(context) && context->validation.rasterModes & flag;
 }
 
 static void SetUp2048(GLContext* context, uint32_t* setup, uint32_t* texDim) {

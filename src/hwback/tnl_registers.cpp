@@ -116,11 +116,11 @@ static void SendMaterial(GLContext* context, uint32_t block, const MaterialParam
 
 void EmitMaterialRegs(GLContext* context, bool changedOnly) {
     const LightingState& lighting = context->state.lighting;
-    const bool clockwise = context->state.polygon.frontFace == GL_CW;
-    const bool frontIsA = !lighting.model.twoSide || clockwise;  // block A colours clockwise faces
-    SendMaterial(context, frontIsA ? REG_MATERIAL_A : REG_MATERIAL_B, lighting.front, changedOnly);
-    if (lighting.model.twoSide) {
-        SendMaterial(context, frontIsA ? REG_MATERIAL_B : REG_MATERIAL_A, lighting.back, changedOnly);
+    const uint32_t control = context->hw.sent[REG_TNL_CTL0];
+    const bool frontIsA = !(control & TNL_CTL0_FRONT_IS_CCW);  // block A colours clockwise faces
+    SendMaterial(context, REG_MATERIAL_A, frontIsA ? lighting.front : lighting.back, changedOnly);
+    if (control & TNL_CTL0_TWO_SIDE || !changedOnly) {
+        SendMaterial(context, REG_MATERIAL_B, frontIsA ? lighting.back : lighting.front, changedOnly);
     }
 }
 

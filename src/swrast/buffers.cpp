@@ -22,7 +22,7 @@ static void InitSwBuffer(SwBuffer* buffer) {
 // Changes the pixels of a rectangle, in the clip box of their context, by a function of the old value.
 template <class Pixel, class Function>
 static void ForEachPixel(const BufferRecord* record, int x0, int y0, int x1, int y1, Function function) {
-    for (int y = y0; y < y1; ++y) {
+    for (int y = y0; y < y1 && record->address; ++y) {  // there is none when memory was short
         auto* row = reinterpret_cast<Pixel*>(record->address + y * record->pitchBytes);
         std::transform(row + x0, row + std::max(x0, x1), row + x0, function);
     }

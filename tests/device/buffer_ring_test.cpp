@@ -1,6 +1,7 @@
 // The vertex buffer that all processes of the driver share.
 #include <algorithm>
 #include <memory>
+#include <thread>
 
 #include "support/test_window.h"
 
@@ -111,6 +112,26 @@ TEST(BufferRing, GoesOnAfterAProcessDiedInIt) {
     }
 }
 
+// All contexts of a process use the buffer, or none: one that can't is refused.
+TEST(BufferRing, RefusesAContextThatCantShareIt) {
+    Sim::SetChip(10, 0x80);
+    TestWindow window;
+    TestWindow other({.client = {400, 50, 500, 150}, .className = "Other", .context = false});
+    ASSERT_TRUE(SetPixelFormat(other.dc, GetPixelFormat(window.dc), nullptr));
+    const HGLRC context = wglCreateContext(other.dc);
+    Sim::Fail("MapViewOfFile");
+    EXPECT_FALSE(wglMakeCurrent(other.dc, context));
+    EXPECT_TRUE(wglMakeCurrent(other.dc, context));
+    DrawQuad(1, 0);
+    SwapBuffers(other.dc);
+    EXPECT_EQ(other.ScreenPixel(50, 50), 0xFF0000u);
+    EXPECT_TRUE(wglMakeCurrent(window.dc, window.context));
+    EXPECT_TRUE(wglDeleteContext(context));
+    DrawQuad(0, 1);
+    SwapBuffers(window.dc);
+    EXPECT_EQ(window.ScreenPixel(100, 100), 0x00FF00u);
+}
+
 class SlowEngine : public testing::TestWithParam<int> {};
 
 TEST_P(SlowEngine, FindsItsVerticesUnchanged) {
@@ -140,3 +161,30 @@ TEST_P(SlowEngine, FindsItsVerticesUnchanged) {
 }
 
 INSTANTIATE_TEST_SUITE_P(Words, SlowEngine, testing::Values(40, 0));  // 0: it stands still until it is waited for
+
+class TwoThreads : public testing::TestWithParam<uint32_t> {};
+
+// Each with a window of its own; what the processor does to one window's buffers is none of the other's business.
+TEST_P(TwoThreads, DrawAtOnce) {
+    Sim::SetChip(10, GetParam());
+    const auto draw = [](int left, const char* className) {
+        TestWindow window({.client = {left, 50, left + 256, 306}, .className = className});
+        for (int i = 0; i < 50; ++i) {
+            Clear(1, 0);
+            glEnable(GL_STENCIL_TEST);
+            glClear(GL_DEPTH_BUFFER_BIT | GL_STENCIL_BUFFER_BIT);
+            DrawQuad(0, 1);
+            glDrawBuffer(GL_FRONT);
+            Clear(1, 0);
+            glDrawBuffer(GL_BACK);
+            SwapBuffers(window.dc);
+            EXPECT_EQ(window.ScreenPixel(100, 100), 0x00FF00u);
+        }
+    };
+    std::thread other(draw, 500, "Other");
+    draw(100, "First");
+    other.join();
+}
+
+INSTANTIATE_TEST_SUITE_P(Queues, TwoThreads, testing::Values(0x40, 0x80),
+                         [](const auto& info) { return info.param == 0x40 ? "Packets" : "Buffer"; });

@@ -52,6 +52,19 @@ TEST_P(Supersampling, SmoothsEdgesOfWhatIsShown) {
     }
 }
 
+// There is nothing to smooth in a window without width; it comes back whole.
+TEST_P(Supersampling, OutlivesAnEmptyWindow) {
+    Sim::SetChip(GetParam().chip);
+    TestWindow window({.client = {0, 0, 256, 256}, .pixelFormat = GetParam().format});
+    for (int width : {0, 1, 256}) {
+        SetWindowPos(window.window, nullptr, 0, 0, width, 256, SWP_NOMOVE);
+        glClear(GL_COLOR_BUFFER_BIT);
+        glRectf(-1, -1, 1, 1);
+        EXPECT_TRUE(SwapBuffers(window.dc));
+    }
+    EXPECT_EQ(window.ScreenPixel(128, 128), 0xFFFFFFu);
+}
+
 INSTANTIATE_TEST_SUITE_P(Formats, Supersampling,
                          testing::Values(SampleCase{"Two", 7, TwoSamples}, SampleCase{"Four", 7, FourSamples},
                                          SampleCase{"Four2048", 16, FourSamples},

@@ -138,6 +138,50 @@ INSTANTIATE_TEST_SUITE_P(Calls, SurfaceTrouble,
                                                  RegionTooSmall}),
                          [](const auto& info) { return info.param.name; });
 
+// Whichever call of a window's life fails, once or for good, the engine is sent nowhere outside the live surfaces.
+class FailingCall : public testing::TestWithParam<const char*> {};
+
+TEST_P(FailingCall, DoesNoHarm) {
+    Sim::SetScreen(320, 240);
+    for (int i = 0; i < 48; ++i) {
+        const bool wholeScreen = i % 2;
+        Sim::Fail(GetParam(), i / 4, i % 4 < 2 ? 1 : -1);
+        TestWindow window(wholeScreen ? WindowOptions{.client = {0, 0, 320, 240}, .className = "Q3 Arena"}
+                                      : WindowOptions{.client = {20, 10, 84, 74}});
+        for (int frame = 0; frame < 3; ++frame) {
+            for (const GLenum buffer : {GL_FRONT, GL_BACK}) {
+                glDrawBuffer(buffer);
+                glClear(GL_COLOR_BUFFER_BIT | GL_DEPTH_BUFFER_BIT | GL_STENCIL_BUFFER_BIT);
+                glBegin(GL_TRIANGLES);
+                glVertex2f(-1, -1);
+                glVertex2f(3, -1);
+                glVertex2f(-1, 3);
+                glEnd();
+            }
+            SwapBuffers(window.dc);
+            glEnable(GL_DEPTH_TEST);
+            glEnable(GL_STENCIL_TEST);
+            if (frame == 1 && !wholeScreen) {
+                SetWindowPos(window.window, nullptr, 10, 20, 100, 80, 0);
+                PumpMessages();
+            }
+        }
+        Sim::StopFailing(GetParam());
+    }
+}
+
+INSTANTIATE_TEST_SUITE_P(Calls, FailingCall,
+                         testing::Values("IDirectDraw7::SetCooperativeLevel", "IDirectDraw7::CreateSurface",
+                                         "IDirectDraw7::CreateClipper", "IDirectDrawSurface7::Lock",
+                                         "IDirectDrawSurface7::Blt", "IDirectDrawSurface7::GetPixelFormat",
+                                         "IDirectDrawSurface7::GetAttachedSurface", "IDirectDrawSurface7::SetClipper",
+                                         "IDirectDrawClipper::SetHWnd", "IDirectDrawClipper::GetClipList",
+                                         "IDirectDrawClipper::IsClipListChanged"),
+                         [](const auto& info) {
+                             const std::string name = info.param;
+                             return name.substr(name.find("::") + 2);
+                         });
+
 TEST(Surfaces, WaitForTheScreen) {
     TestWindow window;
     DrawFrame(window, 1, 0, 0);

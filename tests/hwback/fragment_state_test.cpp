@@ -425,6 +425,59 @@ TEST_P(FragmentState, PolygonModesDrawNoDiagonals) {
     }
 }
 
+// Corners and outlines come to the chip as points and lines, and still belong to a face.
+TEST_P(FragmentState, UnfilledFacesAreCulledAndHaveOneFlatColor) {
+    constexpr struct {
+        GLenum primitive;
+        int corners[4][2], provoking;
+    } shapes[] = {
+        {GL_TRIANGLES, {{10, 10}, {50, 10}, {50, 50}, {}}, 2},
+        {GL_QUADS, {{10, 10}, {50, 10}, {50, 50}, {10, 50}}, 3},
+        {GL_QUAD_STRIP, {{10, 10}, {50, 10}, {10, 50}, {50, 50}}, 3},
+        {GL_POLYGON, {{10, 10}, {50, 10}, {50, 50}, {10, 50}}, 0},
+    };
+    constexpr GLubyte colors[4][3] = {{255, 0, 0}, {0, 255, 0}, {0, 0, 255}, {255, 255, 0}};
+    glShadeModel(GL_FLAT);
+    glEnable(GL_CULL_FACE);
+    for (const auto& shape : shapes) {
+        for (GLenum mode : {GL_LINE, GL_POINT}) {
+            for (GLenum front : {GL_CCW, GL_CW}) {
+                SCOPED_TRACE(testing::Message()
+                             << "primitive " << shape.primitive << std::hex << ", mode " << mode << ", " << front);
+                glPolygonMode(GL_FRONT_AND_BACK, mode);
+                glFrontFace(front);
+                Clear();
+                glBegin(shape.primitive);
+                for (int i = 0; i < (shape.primitive == GL_TRIANGLES ? 3 : 4); ++i) {
+                    glColor3ubv(colors[i]);
+                    glVertex2iv(shape.corners[i]);
+                }
+                glEnd();
+                const Picture picture = DrawnPicture();
+                const GLubyte* color = colors[shape.provoking];
+                const int drawn = picture.Count(uint32_t(color[0]) << 16 | color[1] << 8 | color[2]);
+                EXPECT_EQ(drawn > 0, front == GL_CCW);
+                EXPECT_EQ(drawn + picture.Count(Background), 64 * 64);
+            }
+        }
+    }
+}
+
+TEST_P(FragmentState, SmoothPointsOfOnePixel) {
+    glEnable(GL_POINT_SMOOTH);
+    Clear();
+    glBegin(GL_POINTS);
+    for (int i = 0; i < 5; ++i) {
+        glVertex2f(10 * float(i) + 8.5f, 20.5f);
+    }
+    glEnd();
+    const Picture picture = DrawnPicture();
+    for (int i = 0; i < 5; ++i) {
+        EXPECT_NE(picture.At(10 * i + 8, 20), Background) << i;
+    }
+    EXPECT_EQ(picture.Count(Background), 64 * 64 - 5);
+}
+
 TEST_P(FragmentState, PolygonOffsetMovesFilledPolygonsOnly) {
     glEnable(GL_DEPTH_TEST);
     glDepthFunc(GL_LESS);
@@ -447,6 +500,24 @@ TEST_P(FragmentState, PolygonOffsetMovesFilledPolygonsOnly) {
         glVertex3f(64, 20, 0.25f);
         glEnd();
     }
+}
+
+TEST_P(FragmentState, PolygonOffsetGivenBeforeTheDepthTest) {
+    if (!Newer()) {
+        return;  // older chips move everything
+    }
+    glEnable(GL_POLYGON_OFFSET_FILL);
+    glPolygonOffset(0, 16);
+    Draw();
+    Clear();
+    glEnable(GL_DEPTH_TEST);
+    Draw();
+    glColor3ub(255, 0, 0);
+    glBegin(GL_LINES);
+    glVertex3f(8, 32, 0.5f);
+    glVertex3f(56, 32, 0.5f);
+    glEnd();
+    EXPECT_EQ(Center(), 0xFF0000u);
 }
 
 // Outlines come to the chip as lines, like those before them; only they are moved.

@@ -1,5 +1,6 @@
 // Drawing goes on rightly after states that the chip can't draw in, and beside other contexts.
 #include <algorithm>
+#include <functional>
 
 #include "support/chips.h"
 
@@ -149,6 +150,74 @@ TEST_P(StateChanges, TheFirstDrawingAfterAResizeIsSeen) {
         const int seen = std::min(size, 64);  // the viewport stays
         EXPECT_EQ(picture.Count(0xFF0000), seen * seen);
         EXPECT_EQ(picture.Count(0x00FF00), 0);
+    }
+}
+
+// What a context switched off while another window's state came into the chip.
+TEST_P(StateChanges, ComeBackAfterAnotherWindowDrew) {
+    const auto setEmission = [](GLenum face, float red, float green) {
+        const float color[] = {red, green, 0, 1};
+        glMaterialfv(face, GL_EMISSION, color);
+    };
+    const auto useFog = [](float red) {
+        const float color[] = {red, 1, 0, 1};
+        glFogfv(GL_FOG_COLOR, color);
+        glFogf(GL_FOG_DENSITY, 3 * red + 1);
+        glEnable(GL_FOG);
+    };
+    const struct {
+        const char* name;
+        std::function<void()> on, off, other;
+    } rows[] = {
+        {"alpha test", [] { glEnable(GL_ALPHA_TEST), glAlphaFunc(GL_GREATER, 0.5f); }, [] { glDisable(GL_ALPHA_TEST); },
+         [] { glEnable(GL_ALPHA_TEST), glAlphaFunc(GL_LESS, 0.2f); }},
+        {"stencil test", [] { glEnable(GL_STENCIL_TEST), glStencilFunc(GL_NOTEQUAL, 1, 1); },
+         [] { glDisable(GL_STENCIL_TEST); }, [] { glEnable(GL_STENCIL_TEST), glStencilFunc(GL_NEVER, 0, 1); }},
+        {"blending", [] { glEnable(GL_BLEND), glBlendFunc(GL_ZERO, GL_ZERO); }, [] { glDisable(GL_BLEND); },
+         [] { glEnable(GL_BLEND), glBlendFunc(GL_ONE, GL_ONE); }},
+        {"fog of vertices", [&] { useFog(0); }, [] { glDisable(GL_FOG); }, [&] { useFog(1); }},
+        {"fog of pixels",
+         [&] {
+             glMatrixMode(GL_PROJECTION), glLoadIdentity(), glFrustum(-1, 1, -1, 1, 1, 3), glMatrixMode(GL_MODELVIEW);
+             glLoadIdentity(), glTranslatef(0, 0, -1.5f), glHint(GL_FOG_HINT, GL_NICEST), useFog(0);
+         },
+         [] { glDisable(GL_FOG); }, [&] { glFogi(GL_FOG_MODE, GL_EXP2), useFog(1); }},
+        {"two sides",
+         [&] { glEnable(GL_LIGHTING), setEmission(GL_BACK, 1, 0), glLightModeli(GL_LIGHT_MODEL_TWO_SIDE, 1); },
+         [] { glLightModeli(GL_LIGHT_MODEL_TWO_SIDE, 0); },
+         [&] {
+             glEnable(GL_LIGHTING), setEmission(GL_FRONT_AND_BACK, 0, 1), glLightModeli(GL_LIGHT_MODEL_TWO_SIDE, 1);
+         }},
+        {"one side",
+         [&] { glEnable(GL_LIGHTING), setEmission(GL_FRONT, 1, 0), glLightModeli(GL_LIGHT_MODEL_TWO_SIDE, 0); },
+         [] { glLightModeli(GL_LIGHT_MODEL_TWO_SIDE, 1), glBegin(GL_POINTS), glEnd(), glDisable(GL_LIGHTING); }, [] {}},
+        {"the chip's transform", [&] { glEnable(GL_LIGHTING), setEmission(GL_FRONT, 1, 0), glDisable(GL_CLIP_PLANE0); },
+         [] { glEnable(GL_CLIP_PLANE0); }, [&] { glEnable(GL_LIGHTING), setEmission(GL_FRONT, 0, 1); }},
+    };
+    const auto draw = [] {
+        glClear(GL_COLOR_BUFFER_BIT);
+        for (float x : {-0.9f, 0.9f}) {  // a back and a front face
+            glColor4f(0, 0.5f, 1, x);
+            glRectf(x, -0.9f, 0, 0.9f);
+        }
+    };
+    for (const auto& row : rows) {
+        SCOPED_TRACE(row.name);
+        TestWindow other({.client = {100, 0, 164, 64}, .className = "Other"});
+        TestWindow window({.client = {0, 0, 64, 64}});
+        row.on();
+        draw();
+        const Picture before = DrawnPicture();
+        row.off();
+        draw();
+        wglMakeCurrent(other.dc, other.context);
+        row.other();
+        draw();
+        wglMakeCurrent(window.dc, window.context);
+        draw();
+        row.on();
+        draw();
+        EXPECT_TRUE(before == DrawnPicture());
     }
 }
 

@@ -1,0 +1,150 @@
+// A context that goes from state to state draws the same as a new one that gets the last state at once. What is sent
+// only when it changed, and what other windows leave in the chip, shows here.
+#include <algorithm>
+#include <random>
+
+#include "support/chips.h"
+
+#include <GL/glext.h>
+
+namespace {
+
+void Switch(GLenum capability, int on) {
+    on ? glEnable(capability) : glDisable(capability);
+}
+
+void SetMaterial(GLenum face, GLenum name, int value) {
+    const float color[] = {float(value % 3) / 3, float(value % 5) / 5, float(value % 7) / 7, 0.6f};
+    glMaterialfv(face, name, color);
+}
+
+void SetLight(GLenum light, int value) {
+    const float position[] = {value & 1 ? 2.0f : -1.0f, 1, 3, value & 2 ? 1.0f : 0.0f};
+    glPushMatrix();
+    glLoadIdentity();
+    glLightfv(light, GL_POSITION, position);
+    glPopMatrix();
+    glLightf(light, GL_SPOT_CUTOFF, value & 4 ? 40 : 180);
+}
+
+void SetProjection(int value) {
+    glMatrixMode(GL_PROJECTION);
+    glLoadIdentity();
+    value ? glFrustum(-0.5, 0.4, -0.5, 0.5, 1, 30) : glOrtho(-2, 2, -2, 2, -10, 10);
+    glMatrixMode(GL_MODELVIEW);
+}
+
+void SetModelView(int value) {
+    glLoadIdentity();
+    glTranslatef(0, 0, -3);
+    glRotatef(30.0f * float(value), 1, 1, 0);
+}
+
+constexpr GLenum Actions[] = {GL_KEEP, GL_ZERO, GL_REPLACE, GL_INCR, GL_DECR, GL_INVERT};
+constexpr GLenum Factors[] = {GL_ZERO, GL_ONE, GL_SRC_ALPHA, GL_ONE_MINUS_SRC_ALPHA};
+
+const struct {
+    int count;  // of values
+    void (*set)(int value);
+} Settings[] = {
+    {2, SetProjection},
+    {3, SetModelView},
+    {2, [](int v) { v ? glViewport(5, 10, 40, 50) : glViewport(0, 0, 64, 64); }},
+    {2, [](int v) { glDepthRange(0, v ? 0.6 : 1); }},
+    {2, [](int v) { glShadeModel(v ? GL_FLAT : GL_SMOOTH); }},
+    {2, [](int v) { Switch(GL_LIGHTING, v); }},
+    {2, [](int v) { Switch(GL_LIGHT0, v); }},
+    {2, [](int v) { Switch(GL_LIGHT5, v); }},
+    {8, [](int v) { SetLight(GL_LIGHT0, v); }},
+    {8, [](int v) { SetLight(GL_LIGHT5, v); }},
+    {2, [](int v) { glLightModeli(GL_LIGHT_MODEL_TWO_SIDE, v); }},
+    {2, [](int v) { glLightModeli(GL_LIGHT_MODEL_LOCAL_VIEWER, v); }},
+    {9, [](int v) { SetMaterial(GL_FRONT, GL_EMISSION, v); }},
+    {9, [](int v) { SetMaterial(GL_BACK, GL_EMISSION, v); }},
+    {9, [](int v) { SetMaterial(GL_FRONT_AND_BACK, GL_DIFFUSE, v); }},
+    {2, [](int v) { Switch(GL_NORMALIZE, v); }},
+    {2, [](int v) { glFrontFace(v ? GL_CW : GL_CCW); }},
+    {2, [](int v) { Switch(GL_CULL_FACE, v); }},
+    {2, [](int v) { glCullFace(v ? GL_FRONT : GL_BACK); }},
+    {3, [](int v) { glPolygonMode(GL_FRONT_AND_BACK, GL_FILL - GLenum(v)); }},
+    {2, [](int v) { Switch(GL_DEPTH_TEST, v); }},
+    {2, [](int v) { glDepthFunc(v ? GL_GREATER : GL_LESS); }},
+    {2, [](int v) { Switch(GL_STENCIL_TEST, v); }},
+    {4, [](int v) { glStencilFunc(GL_LESS + GLenum(v), 2, 0xFF); }},
+    {6, [](int v) { glStencilOp(Actions[v], GL_KEEP, Actions[5 - v]); }},
+    {2, [](int v) { Switch(GL_ALPHA_TEST, v); }},
+    {3, [](int v) { glAlphaFunc(GL_GREATER, 0.3f * float(v)); }},
+    {2, [](int v) { Switch(GL_BLEND, v); }},
+    {16, [](int v) { glBlendFunc(Factors[v & 3], Factors[v >> 2]); }},
+    {2, [](int v) { Switch(GL_FOG, v); }},
+    {2, [](int v) { glFogi(GL_FOG_MODE, v ? GL_EXP : GL_LINEAR); }},
+    {3, [](int v) { glFogf(GL_FOG_DENSITY, 0.1f * float(v)), glFogf(GL_FOG_END, 5 + float(v)); }},
+    {2, [](int v) { glHint(GL_FOG_HINT, v ? GL_NICEST : GL_FASTEST); }},
+    {2, [](int v) { Switch(GL_POLYGON_OFFSET_FILL, v); }},
+    {2, [](int v) { glPolygonOffset(1, v ? -500 : 500); }},
+    {2, [](int v) { Switch(GL_COLOR_SUM_EXT, v); }},
+    {2, [](int v) { Switch(GL_POINT_SMOOTH, v); }},
+    {2, [](int v) { Switch(GL_CLIP_PLANE0, v); }},  // out of the chip's reach
+};
+using State = std::vector<int>;
+
+void Draw(unsigned seed) {
+    std::mt19937 random(seed);
+    const auto number = [&] { return float(random() % 2001) / 1000 - 1; };
+    glClearColor(0.1f, 0.3f, 0.2f, 1);
+    glClearStencil(1);
+    glClear(GL_COLOR_BUFFER_BIT | GL_DEPTH_BUFFER_BIT | GL_STENCIL_BUFFER_BIT);
+    for (GLenum mode : {GL_TRIANGLES, GL_POINTS, GL_QUAD_STRIP, GL_LINES, GL_POLYGON}) {
+        glBegin(mode);
+        for (int i = 0; i < 12; ++i) {
+            glColor4f(number(), number(), number(), number());
+            glNormal3f(number(), number(), 1);
+            glVertex3f(1.8f * number(), 1.8f * number(), number());
+        }
+        glEnd();
+    }
+}
+
+class StateWalk : public ChipTest {
+protected:
+    void Change(State& state, int count) {
+        for (int i = 0; i < count; ++i) {
+            const size_t setting = random() % state.size();
+            Settings[setting].set(state[setting] = int(random() % unsigned(Settings[setting].count)));
+        }
+    }
+
+    static void SetAll(const State& state) {
+        for (size_t i = 0; i < state.size(); ++i) {
+            Settings[i].set(state[i]);
+        }
+    }
+
+    std::mt19937 random{1};
+};
+FOR_EACH_CHIP(StateWalk);
+
+TEST_P(StateWalk, EndsInThePictureOfItsLastState) {
+    for (int walk = 0; walk < 100; ++walk) {
+        TestWindow window({.client = {0, 0, 64, 64}});
+        State state(std::size(Settings));
+        SetAll(state);
+        Change(state, 100);
+        for (int step = 0; step < 4; ++step) {
+            for (int i = 0; i < 3; ++i) {
+                Change(state, 4);
+                Draw(random());
+            }
+            const unsigned seed = random();
+            Draw(seed);
+            const Picture walked = DrawnPicture();
+            TestWindow fresh({.client = {100, 0, 164, 64}, .className = "Fresh"});
+            SetAll(state);
+            Draw(seed);
+            ASSERT_TRUE(walked == DrawnPicture()) << "walk " << walk << ", step " << step;
+            wglMakeCurrent(window.dc, window.context);
+        }
+    }
+}
+
+}  // namespace
