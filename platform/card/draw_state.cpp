@@ -194,7 +194,8 @@ DrawState DecodeDrawState(int chipFamily) {
     DecodeTests(state, chipFamily, enable0, enable1);
     DecodeColors(state, enable0);
     DecodePrimitives(state, enable0);
-    state.textureUnits = Bit(enable0, 10) ? static_cast<int>(Bits(enable0, 12, 3)) : 0;
+    const bool clipsByUnit = Bit(enable0, 23);  // user clip planes take the first unit for themselves
+    state.textureUnits = Bit(enable0, 10) && !clipsByUnit ? static_cast<int>(Bits(enable0, 12, 3)) : 0;
     state.combinesTextures = state.textureUnits && Bit(enable1, 17);
     if (chipFamily == 2048) {
         state.secondaryColor = Bit(enable0, 4);

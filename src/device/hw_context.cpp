@@ -304,10 +304,7 @@ void SetBufferBaseOffset(GLContext* context, bool toFront) {
     hw.vertexXOffset = float(offset);
     hw.vertexXBias = 6144.5f - float(offset);
     if (moved) {
-        const WindowTransform& window = context->window;
-        const auto& box = window.clipBox;
-        SetHwClipRect(context, box.x0 - window.originX, box.y0 - window.originY, box.x1 - window.originX,
-                      box.y1 - window.originY);
+        ClipToClipBox(context);
     }
 }
 

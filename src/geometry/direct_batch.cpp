@@ -17,7 +17,8 @@ static void SetWriteLimit(GLContext* context) {
     const AgpCommandBuffer& agp = context->device.agp;
     const auto room = std::max<ptrdiff_t>(agp.limit - agp.cursor, 0);
     const auto part = static_cast<ptrdiff_t>(PartSize * VertexWords(context));
-    context->geometry.batch.writeLimit = *context->device.writeCursor + std::min(room, part);
+    ImmediateBatch& batch = context->geometry.batch;
+    batch.writeLimit = batch.cursor + std::min(room, part);
 }
 
 static void OpenPrimitive(GLContext* context) {
@@ -34,12 +35,14 @@ static void OpenPrimitive(GLContext* context) {
         return OpenPrimitive(context);
     }
     batch.count = batch.drawn = 0;
+    batch.cursor = *device.writeCursor;
     SetWriteLimit(context);
 }
 
-// The vertices are written beside the buffer and copied when the primitive closes; it has to know their end.
-static void FollowStaging(GLContext* context) {
+// Tells the buffer how far the vertices go. They may be written beside it, and copied when the primitive closes.
+static void CommitVertices(GLContext* context) {
     AgpCommandBuffer& agp = context->device.agp;
+    *context->device.writeCursor = context->geometry.batch.cursor;
     if (!Config.directAGP) {
         agp.cursor = agp.dataStart + (agp.stagingCursor - agp.stagingMark);
     }
@@ -58,6 +61,12 @@ public:
         const auto count = uint32_t(next - reinterpret_cast<uint16_t*>(indices));
         context->device.agp.indexCount = count;
         context->device.queue.cursor = indices + (count + 1) / 2;
+    }
+    // Two at once: a sum that a loop can carry on.
+    void AddPair(int first, int second) {
+        const uint32_t pair = base * 0x10001 + uint32_t(first) + (uint32_t(second) << 16);
+        memcpy(next, &pair, sizeof pair);
+        next += 2;
     }
     template <class... Vertices> void Add(Vertices... vertices) {
         ((*next++ = uint16_t(base + uint32_t(vertices))), ...);
@@ -112,9 +121,19 @@ static int WriteIndices(IndexWriter& out, GLenum mode, int i, int count, bool sm
             }
             return i;
         case GL_TRIANGLE_STRIP:
-            for (i = std::max(i, 2); i < count; ++i) {
-                const int odd = i & 1;
-                out.Add(i - 2 + odd, i - 1 - odd, i);
+            i = std::max(i, 2);
+            if (i & 1 && i < count) {
+                out.Add(i - 1, i - 2, i);
+                ++i;
+            }
+            for (; i + 1 < count; i += 2) {
+                out.AddPair(i - 2, i - 1);
+                out.AddPair(i, i);
+                out.AddPair(i - 1, i + 1);
+            }
+            if (i < count) {
+                out.Add(i - 2, i - 1, i);
+                ++i;
             }
             return i;
         case GL_TRIANGLE_FAN:
@@ -142,7 +161,7 @@ static int WriteIndices(IndexWriter& out, GLenum mode, int i, int count, bool sm
 
 static void DrawComplete(GLContext* context) {
     ImmediateBatch& batch = context->geometry.batch;
-    FollowStaging(context);
+    CommitVertices(context);
     IndexWriter out(context);
     batch.drawn = WriteIndices(out, context->geometry.mode, batch.drawn, batch.count,
                                context->validation.rasterModes & RMF_SMOOTH);
@@ -151,9 +170,10 @@ static void DrawComplete(GLContext* context) {
 // ---- The batch -----------------------------------------------------------------------------------------------------
 
 void OpenDirectBatch(GLContext* context) {
-    context->geometry.batch.direct = true;
-    context->geometry.batch.stale = false;
+    ImmediateBatch& batch = context->geometry.batch;
+    batch.stale = false;
     OpenPrimitive(context);
+    batch.form = VertexWords(context) == 4 ? BatchForm::DirectPlain : BatchForm::Direct;
 }
 
 struct SharedVertices {
@@ -195,7 +215,7 @@ static void ReopenPrimitive(GLContext* context, int newest) {
 
     const size_t words = VertexWords(context);
     uint32_t vertices[4][16];
-    const uint32_t* written = *context->device.writeCursor - size_t(batch.count) * words;
+    const uint32_t* written = batch.cursor - size_t(batch.count) * words;
     int count = 0;
     for (; count < shared.count; ++count) {
         memcpy(vertices[count], written + size_t(shared.list[count]) * words, words * 4);
@@ -206,8 +226,8 @@ static void ReopenPrimitive(GLContext* context, int newest) {
     ClosePrimitive(context);
     OpenPrimitive(context);
     for (int i = 0; i < count; ++i) {
-        memcpy(*context->device.writeCursor, vertices[i], words * 4);
-        *context->device.writeCursor += words;
+        memcpy(batch.cursor, vertices[i], words * 4);
+        batch.cursor += words;
     }
     batch.count = count;
     batch.drawn = drawn;
@@ -220,7 +240,7 @@ static bool GiveUpLostBatch(GLContext* context) {
         return false;
     }
     ImmediateBatch& batch = context->geometry.batch;
-    batch.open = batch.direct = false;
+    batch.form = BatchForm::Closed;
     batch.count = 0;
     device.writeCursor = &device.agp.cursor;
     return true;
@@ -265,6 +285,5 @@ void EndDirectBatch(GLContext* context) {
     if (context->geometry.mode == GL_LINE_LOOP && batch.count > 1) {
         IndexWriter(context).Add(batch.count - 1, 0);
     }
-    batch.direct = false;
     context->device.writeCursor = &context->device.agp.cursor;
 }

@@ -5,6 +5,7 @@
 #include "device/device.h"
 #include "geometry/immediate_batch.h"
 #include "glcore/glcore.h"
+#include "hwemit/hwemit.h"
 #include "icd/entries.h"
 
 // ---- Batches of records --------------------------------------------------------------------------------------------
@@ -100,10 +101,10 @@ static void DrawRestOfBatch(GLContext* context) {
 
 void FlushImmediateBatch(GLContext* context) {
     ImmediateBatch& batch = context->geometry.batch;
-    if (!batch.open || !(context->state.enable.bits & EnableLighting)) {
+    if (batch.form == BatchForm::Closed || !(context->state.enable.bits & EnableLighting)) {
         return;
     }
-    if (batch.direct) {
+    if (batch.form >= BatchForm::Direct) {
         MarkDirectBatchStale(context);
     } else {
         DrawPartOfBatch(context);
@@ -112,25 +113,8 @@ void FlushImmediateBatch(GLContext* context) {
 
 // ---- glVertex ------------------------------------------------------------------------------------------------------
 
-static inline void AddVertex(float x, float y, float z, uint32_t size) {
-    GLContext* context = GetCurrentContext();
+static void AddRecord(GLContext* context, float x, float y, float z, uint32_t size) {
     ImmediateBatch& batch = context->geometry.batch;
-    if (batch.direct) {
-        uint32_t* out = *context->device.writeCursor;
-        out[0] = FloatBits(x);
-        out[1] = FloatBits(y);
-        out[2] = FloatBits(z);
-        out = batch.packAttribs(context, out + 3);
-        *context->device.writeCursor = out;
-        ++batch.count;
-        if (out >= batch.writeLimit) {
-            ContinueDirectBatch(context);
-        }
-        return;
-    }
-    if (!batch.open) {
-        return;
-    }
     if (batch.count == BatchSize) {
         DrawPartOfBatch(context);
     }
@@ -141,6 +125,40 @@ static inline void AddVertex(float x, float y, float z, uint32_t size) {
     vertex->object[2] = z;
     vertex->object[3] = 1;
     batch.copyAttribs(context, vertex);
+}
+
+static inline void AddDirect(GLContext* context, float x, float y, float z, PackProc packAttribs) {
+    ImmediateBatch& batch = context->geometry.batch;
+    uint32_t* out = batch.cursor;
+    out[0] = FloatBits(x);
+    out[1] = FloatBits(y);
+    out[2] = FloatBits(z);
+    batch.cursor = out = packAttribs(context, out + 3);
+    ++batch.count;
+    if (out >= batch.writeLimit) {
+        ContinueDirectBatch(context);
+    }
+}
+
+[[gnu::noinline]] static void AddUnusual(GLContext* context, float x, float y, float z, uint32_t size) {
+    const ImmediateBatch& batch = context->geometry.batch;
+    if (batch.form == BatchForm::Records) {
+        AddRecord(context, x, y, z, size);
+    } else if (batch.form != BatchForm::Closed) {
+        AddDirect(context, x, y, z, batch.packAttribs);
+    }
+}
+
+// Only the most frequent case is inline: one more call would cost it as much as all the rest.
+static inline void AddVertex(float x, float y, float z, uint32_t size) {
+    GLContext* context = GetCurrentContext();
+    if (context->geometry.batch.form != BatchForm::DirectPlain) {
+        return AddUnusual(context, x, y, z, size);
+    }
+    AddDirect(context, x, y, z, [](const GLContext* context, uint32_t* out) {
+        *out = context->state.current.packedColor;
+        return out + 1;
+    });
 }
 
 void APIENTRY ExecVertex2fv(const GLfloat* v) {
@@ -184,11 +202,11 @@ void APIENTRY ExecBegin(GLenum mode) {
     ValidatePending(context);
     context->validation.beginState = InsideBegin;
     ImmediateBatch& batch = geometry.batch;
-    batch.open = true;
+    batch.form = BatchForm::Records;
     batch.split = false;
     batch.count = 0;
     geometry.lineStarted = false;
-    if (!context->hw.softwareTnl && !context->hw.fallback[PrimTriangles]) {
+    if (!context->hw.softwareTnl && !context->hw.fallback[int(PrimPoints) + ClassOfMode(mode)]) {
         // The chip takes the packed colour; what else follows the current colour can wait for the last one.
         batch.colorMaterial = geometry.procs.colorMaterial;
         batch.colorChanged = false;
@@ -205,12 +223,12 @@ void APIENTRY ExecEnd() {
         return SetGLError(GL_INVALID_OPERATION);
     }
     ImmediateBatch& batch = context->geometry.batch;
-    if (batch.direct) {
+    if (batch.form >= BatchForm::Direct) {
         EndDirectBatch(context);
     } else {
         DrawRestOfBatch(context);
     }
-    batch.open = false;
+    batch.form = BatchForm::Closed;
     const ValidationState& validation = context->validation;
     context->validation.beginState = validation.dirtyGroups || validation.dirtyTables ? NeedsValidation : StateValid;
     if (batch.colorMaterial) {

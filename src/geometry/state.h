@@ -162,16 +162,23 @@ struct DerivedMaterial {
 
 constexpr int BatchSize = 36;  // a multiple of 2, 3 and 4
 
+enum class BatchForm : uint8_t {
+    Closed,
+    Records,
+    Direct,
+    DirectPlain,  // a vertex is no more than a place and a colour
+};
+
 // The vertices of an open glBegin. As records they are drawn in batches; where the state allows it they go straight
 // into the chip's vertex data, and are drawn by index.
 struct ImmediateBatch {
-    bool open;
-    bool direct;
-    bool split;      // a part of the line loop or polygon is drawn
-    int32_t count;   // records, or vertices in the chip's data
-    int32_t drawn;   // direct: vertices whose primitives have their indices
-    uint32_t first;  // direct: index of the first vertex
-    bool stale;      // direct: the state changed, the next vertex needs a new primitive
+    BatchForm form;
+    bool split;        // a part of the line loop or polygon is drawn
+    int32_t count;     // records, or vertices in the chip's data
+    int32_t drawn;     // direct: vertices whose primitives have their indices
+    uint32_t first;    // direct: index of the first vertex
+    bool stale;        // direct: the state changed, the next vertex needs a new primitive
+    uint32_t* cursor;  // direct: where the next vertex goes
     uint32_t* writeLimit;
     Vertex records[BatchSize + 1];
     Vertex loopStart;

@@ -196,7 +196,6 @@ template <class T> static void SetMaterial(GLenum face, GLenum pname, const T* p
         context->geometry.procs.colorMaterial(context);  // the current colour has the last word
     }
     context->hw.dirty |= REG_DIRTY_MATERIAL;
-    context->hw.statePending = true;
     if (!insideBegin) {
         MarkDirty(context, DIRTY_PROGRAM);
     }

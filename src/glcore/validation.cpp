@@ -223,18 +223,7 @@ void ValidateAndPickProcs(GLContext* context) {
             RebuildAlphaTestTable(context);
         }
     }
-    if (dirty & DIRTY_VIEWPORT) {
-        context->hw.dirty |= REG_DIRTY_VIEWPORT;
-    }
-    if (dirty & DIRTY_SCISSOR) {
-        ComputeClipBox(context);
-        const WindowTransform& window = context->window;
-        SetHwClipRect(context, window.clipBox.x0 - window.originX, window.clipBox.y0 - window.originY,
-                      window.clipBox.x1 - window.originX, window.clipBox.y1 - window.originY);
-    }
-    if (dirty & DIRTY_POLYGON_OFFSET) {
-        ValidateHwPolygonOffset(context);
-    }
+    ValidateHwPlacement(context);
     if (dirty & (DIRTY_DEPTH | DIRTY_BLEND)) {
         if (!full) {
             ValidateBuffers(context);

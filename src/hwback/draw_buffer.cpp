@@ -103,7 +103,7 @@ static const BufferRecord& ChooseBackBuffer(GLContext* context) {
 }
 
 static void BuildCoarseZ(GLContext* context, uint32_t base) {
-    const BufferRecord& coarse = context->buffers.drawable->coarseZ;
+    const BufferRecord &coarse = context->buffers.drawable->coarseZ, &second = context->buffers.drawable->stereoCoarseZ;
     RegisterImage& image = context->hw.built;
     if (!coarse.address || !context->device.coarseZOn) {
         return;
@@ -113,7 +113,7 @@ static void BuildCoarseZ(GLContext* context, uint32_t base) {
     const auto pitch = uint32_t(coarse.pitchBytes);
     const uint32_t words[] = {
         uint32_t(reinterpret_cast<uintptr_t>(coarse.address)) - base,
-        image[REG_COARSE_Z + 4],
+        second.address ? uint32_t(reinterpret_cast<uintptr_t>(second.address)) - base : image[REG_COARSE_Z + 4],
         (pitch << 14 | pitch) & 0x0FFFFFFF,
         (image[REG_COARSE_Z + 12] & 0xFFFF0000) | (uint32_t(coarse.width) >> 2 & 0xFF) << 8 |
             (uint32_t(coarse.height) >> 2 & 0xFF),

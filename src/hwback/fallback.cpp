@@ -34,10 +34,13 @@ void ChooseHwPrimFallback(GLContext* context) {
     const bool all = noChip || BuffersMissing(context) || (unable && !(context->appPatchFlags & PatchNoFallback));
     std::fill_n(hw.fallback, PrimCodeCount, uint8_t(all));
     const bool conformance = context->applicationId == AppConformTest && !(context->appPatchFlags & PatchNoFallback);
-    if (conformance && context->validation.rasterModes & RMF_FRAGMENT_FOG) {
+    uint32_t& modes = context->validation.rasterModes;
+    if (conformance && modes & RMF_FRAGMENT_FOG) {
+        modes = (modes & ~uint32_t(RMF_FRAGMENT_FOG)) | RMF_VERTEX_FOG;  // for the points
+        context->validation.dirtyGroups |= DIRTY_GENERIC;
         hw.fallback[PrimPoints] = true;
     }
-    if (conformance && context->validation.rasterModes & RMF_LINE_STIPPLE) {
+    if (conformance && modes & RMF_LINE_STIPPLE) {
         hw.fallback[PrimLines] = true;
     }
     const bool software =

@@ -12,7 +12,7 @@ constexpr uint32_t RegisterGroups =
 static void ChooseTransform(GLContext* context) {
     HwState& hw = context->hw;
     uint32_t& dirty = context->validation.dirtyGroups;
-    if (dirty & (DIRTY_GENERIC | DIRTY_LIGHTING | DIRTY_TEXTURE | DIRTY_TRANSFORM)) {
+    if (dirty & (DIRTY_GENERIC | DIRTY_LIGHTING | DIRTY_TEXTURE | DIRTY_BLEND)) {
         const uint32_t kinds = context->textures.kinds;
         PickUnitTextures(context);
         dirty |= context->textures.kinds != kinds ? DIRTY_GENERIC : 0u;
@@ -23,6 +23,20 @@ static void ChooseTransform(GLContext* context) {
         hw.reopenRequest = true;
         context->device.fullStateRequest |= !software;
         dirty |= DIRTY_ALL;
+    }
+}
+
+void ValidateHwPlacement(GLContext* context) {
+    const uint32_t dirty = context->validation.dirtyGroups;
+    if (dirty & DIRTY_VIEWPORT) {
+        context->hw.dirty |= REG_DIRTY_VIEWPORT;
+    }
+    if (dirty & DIRTY_SCISSOR) {
+        ComputeClipBox(context);
+        ClipToClipBox(context);
+    }
+    if (dirty & DIRTY_POLYGON_OFFSET) {
+        ValidateHwPolygonOffset(context);
     }
 }
 
@@ -39,18 +53,7 @@ static void ValidateRegisters(GLContext* context) {
     if (dirty & DIRTY_DEPTH) {
         procs.pickDepth(context);
     }
-    if (dirty & DIRTY_VIEWPORT) {
-        context->hw.dirty |= REG_DIRTY_VIEWPORT;
-    }
-    if (dirty & DIRTY_SCISSOR) {
-        const WindowTransform& window = context->window;
-        ComputeClipBox(context);
-        SetHwClipRect(context, window.clipBox.x0 - window.originX, window.clipBox.y0 - window.originY,
-                      window.clipBox.x1 - window.originX, window.clipBox.y1 - window.originY);
-    }
-    if (dirty & DIRTY_POLYGON_OFFSET) {
-        ValidateHwPolygonOffset(context);
-    }
+    ValidateHwPlacement(context);
 }
 
 void ValidateHwState(GLContext* context) {
@@ -58,7 +61,6 @@ void ValidateHwState(GLContext* context) {
     HwState& hw = context->hw;
     ValidationState& validation = context->validation;
     hw.generatedCodeDirty |= validation.dirtyGroups;
-    hw.statePending = true;
     if (validation.dirtyGroups & ~uint32_t(DIRTY_TRANSFORM)) {
         ChooseTransform(context);
     }
@@ -72,7 +74,8 @@ void ValidateHwState(GLContext* context) {
         if (registersOnly && context->textures.unitsUnchanged) {
             ValidateRegisters(context);
         } else {
-            validation.dirtyGroups |= validation.dirtyGroups & (DIRTY_TEXTURE | DIRTY_BLEND) ? DIRTY_GENERIC : 0u;
+            constexpr uint32_t general = DIRTY_TEXTURE | DIRTY_BLEND | DIRTY_FOG;
+            validation.dirtyGroups |= validation.dirtyGroups & general ? DIRTY_GENERIC : 0u;
             ValidateHwLighting(context);
             context->procs.validateAndPick(context);
         }

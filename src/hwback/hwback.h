@@ -84,10 +84,10 @@ void CreateSmoothPointTexture(GLContext* context);
 // Each takes one kind of GL state into the register image.
 
 void ValidateHwCullFace(GLContext* context);
-void ValidateHwPolygonOffset(GLContext* context);
 void ValidateHwLineStipple(GLContext* context);
-// The rectangle in the drawable, half open; an empty one lets nothing through.
-void SetHwClipRect(GLContext* context, int x0, int y0, int x1, int y1);
+void ValidateHwPlacement(GLContext* context);  // viewport, scissor and polygon offset
+// Lets the engine draw only inside the context's clip box.
+void ClipToClipBox(GLContext* context);
 
 // Draws a bitmap at the raster position as a textured quad, and moves the raster position.
 void DrawBitmapAsTexture(GLContext* context, GLsizei width, GLsizei height, GLfloat xOrigin, GLfloat yOrigin,

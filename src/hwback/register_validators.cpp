@@ -229,16 +229,23 @@ static void BuildClipPlanes(GLContext* context) {
     RegisterImage& image = hw.built;
     const uint32_t planes = context->state.enable.clipPlanes;
     const bool byChip = planes && !hw.softwareTnl && ChipFamily == 2048;
+    constexpr uint32_t planeUnit = ENABLE0_TEXTURE | 1u << 12;  // the planes take the texture unit that nobody uses
+    if (image[REG_ENABLE0] & ENABLE0_CLIP_PLANES && context->textures.activeCount == 0) {
+        image[REG_ENABLE0] &= ~planeUnit;
+    }
     SetBits(image[REG_ENABLE0], ENABLE0_CLIP_PLANES, byChip);
     SetBits(image[REG_TNL_CTL2048], 0x6E0, byChip);
     if (!byChip) {
         return;
     }
-    image[REG_ENABLE0] |= 0x1400;
+    image[REG_ENABLE0] |= planeUnit;
     image[REG_ENABLE1] &= ~uint32_t(ENABLE1_COMBINERS);
     hw.sent[REG_CLIP_PLANE_CTL] = 0x1000000;
     hw.sent[REG_CLIP_PLANE_CTL + 0x20] = 0x30000000;
     hw.sent[REG_CLIP_PLANE_CTL + 0x30] = 0x40000000;
+    for (uint32_t i = 0; i < 12; ++i) {
+        hw.sent[REG_CLIP_PLANES + i * 4] = 0;  // lets everything through
+    }
     uint32_t column = 0;
     for (int i = 0; i < MaxClipPlanes && column < 3; ++i) {
         if (planes >> i & 1) {

@@ -145,9 +145,13 @@ static void RenderTrianglesHw(GLContext* context, Vertex* v, int count) {
 }
 static void RenderTriangleStripHw(GLContext* context, Vertex* v, int count) {
     OpenRun(context, ClassTriangles, v, count);
-    for (int i = 2; i < count; ++i) {
-        const int odd = i & 1;
-        Triangle(context, v + i - 2 + odd, v + i - 1 - odd, v + i);
+    int i = 2;
+    for (; i + 1 < count; i += 2) {  // every second one runs the other way
+        Triangle(context, v + i - 2, v + i - 1, v + i);
+        Triangle(context, v + i, v + i - 1, v + i + 1);
+    }
+    if (i < count) {
+        Triangle(context, v + i - 2, v + i - 1, v + i);
     }
 }
 static void RenderTriangleFanHw(GLContext* context, Vertex* v, int count) {

@@ -83,10 +83,9 @@ enum class Emulation : uint8_t { None = 0, SmoothPoints = 1, LineStipple = 2, Po
 struct HwState {
     RegisterImage built;  // by validation
     RegisterImage sent;
-    uint32_t dirty;       // RegDirtyBit
-    uint32_t texDirty;    // eight bits a unit
-    uint32_t stageDirty;  // family 2048
-    bool statePending;
+    uint32_t dirty;                   // RegDirtyBit
+    uint32_t texDirty;                // eight bits a unit
+    uint32_t stageDirty;              // family 2048
     bool tnlBatchOn;                  // vertices go through the transform batch
     uint32_t projectiveUnits;         // texture units whose coordinates have a q
     bool repickDrawPath;              // the render mode changed: choose the draw procedures anew

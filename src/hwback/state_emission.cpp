@@ -451,7 +451,6 @@ void EmitDirtyHwState(GLContext* context, uint32_t code) {
         return;
     }
     HwState& hw = context->hw;
-    hw.statePending = false;
     if (ChipFamily == 2048) {
         FollowTwoSide(context);
         hw.reopenRequest |= hw.setUpForPolygons != DrawsPolygons(context);  // outlines are lines too
@@ -499,6 +498,13 @@ void SetHwClipRect(GLContext* context, int x0, int y0, int x1, int y1) {
         hw.sent[REG_CLIP_FLOAT + i * 4] = FloatBits(float(edges[i]));
     }
     hw.dirty |= REG_DIRTY_CLIP;
+}
+
+void ClipToClipBox(GLContext* context) {
+    const WindowTransform& window = context->window;
+    const auto& box = window.clipBox;
+    SetHwClipRect(context, box.x0 - window.originX, box.y0 - window.originY, box.x1 - window.originX,
+                  box.y1 - window.originY);
 }
 
 void ValidateHwLineStipple(GLContext* context) {

@@ -281,6 +281,7 @@ void ValidateHwLighting(GLContext* context) {
     uint32_t &transform = image[REG_TNL_CTL0], &control = image[REG_LIGHT_CTL0];
     transform = ChipFamily < 2048 || (context->device.fsaaOn && context->buffers.drawable->fsaaMode & 16) ? 0x20 : 0;
     SetSecondaryColor(image, LightingOn(context) ? separateSpecular : colorSum);
+    SetBits(control, LIGHT_CTL0_TWO_VERTEX_COLORS, byChip && colorSum && !LightingOn(context));
     if (byChip && LightingOn(context)) {
         transform |= TNL_CTL0_LIGHTING;
         SetBits(transform, TNL_CTL0_SINGLE_COLOR, !separateSpecular);
@@ -294,7 +295,6 @@ void ValidateHwLighting(GLContext* context) {
     } else {
         control &= ~uint32_t(LIGHT_CTL0_LIGHTING | LIGHT_CTL0_LOCAL_VIEWER | LIGHT_CTL0_NORMALIZE);
         control |= LIGHT_CTL0_VERTEX_COLOR;
-        SetBits(control, LIGHT_CTL0_TWO_VERTEX_COLORS, byChip && colorSum);
         SetBits(transform, TNL_CTL0_SECONDARY_COLOR, byChip && colorSum);
     }
     // The sides' materials change places.

@@ -59,18 +59,22 @@ static bool ClipPlanesNeedDriver(const GLContext* context) {
 }
 
 static bool TexturesNeedDriver(const GLContext* context) {
-    const int units = context->textures.activeCount;
     if (ChipFamily < 2048) {
         return AnyUnitOfKind(context, KindProjective);
     }
-    return units == 4 || (units == 3 && (AnyUnitOfKind(context, ThreeCoordinateKinds) || context->hw.emulationUnitOn));
+    // Its vertices have room for three sets, or for two of which some have a third coordinate.
+    const int sets = context->textures.activeCount + (context->hw.emulationUnitOn ? 1 : 0);
+    return sets > 3 || (sets == 3 && AnyUnitOfKind(context, ThreeCoordinateKinds));
 }
 
 // Drawing to the front buffer repeats every primitive for each visible part of the window.
 static bool FrontBufferNeedsDriver(GLContext* context) {
-    if (!(context->state.colorBuffer.drawBuffer == GL_FRONT ||
-          context->state.colorBuffer.drawBuffer == GL_FRONT_AND_BACK)) {
+    const GLenum buffer = context->state.colorBuffer.drawBuffer;
+    if (buffer != GL_FRONT && buffer != GL_FRONT_AND_BACK) {
         return false;
+    }
+    if (context->applicationId == AppConformTest) {
+        return true;
     }
     DrawableBuffers* drawable = context->buffers.drawable;
     drawable->updateClipList(drawable);

@@ -93,9 +93,10 @@ PackProc FindPackProc(HwVertexContent content, int sets) {
 // ---- Primitives ----------------------------------------------------------------------------------------------------
 
 template <class Layout, class... Vertices> static inline void Emit(GLContext* context, Vertices... vertices) {
-    uint32_t* out = *context->device.writeCursor;
+    uint32_t*& cursor = *context->device.writeCursor;
+    uint32_t* out = cursor;
     ((out = Layout::Write(context, out, vertices)), ...);
-    *context->device.writeCursor = out;
+    cursor = out;
 }
 
 template <class Layout> static void EmitPoint(GLContext* context, Vertex* a) {

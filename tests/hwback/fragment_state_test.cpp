@@ -426,6 +426,26 @@ TEST_P(FragmentState, PolygonModesDrawNoDiagonals) {
 }
 
 // Corners and outlines come to the chip as points and lines, and still belong to a face.
+// Only for programs that are known to need it; three planes at most.
+TEST_P(FragmentState, ClipPlanesOnTheChip) {
+    if (!Newer()) {
+        return;
+    }
+    TestWindow known({.client = {0, 0, 64, 64}, .title = "Viewperf v6.1.2", .className = "tkLibWClass"});
+    const double right[] = {1, 0, 0, 0}, upper[] = {0, 1, 0, 0};
+    glClipPlane(GL_CLIP_PLANE1, right);
+    glClipPlane(GL_CLIP_PLANE4, upper);
+    for (int planes : {0, 1, 2, 1, 0}) {
+        planes > 0 ? glEnable(GL_CLIP_PLANE1) : glDisable(GL_CLIP_PLANE1);
+        planes > 1 ? glEnable(GL_CLIP_PLANE4) : glDisable(GL_CLIP_PLANE4);
+        glClear(GL_COLOR_BUFFER_BIT);
+        glRectf(-1, -1, 1, 1);
+        const Picture picture = DrawnPicture();
+        EXPECT_EQ(picture.Count(0xFFFFFF), 64 * 64 >> planes);
+        EXPECT_EQ(picture.At(50, 50), 0xFFFFFFu);
+    }
+}
+
 TEST_P(FragmentState, UnfilledFacesAreCulledAndHaveOneFlatColor) {
     constexpr struct {
         GLenum primitive;
