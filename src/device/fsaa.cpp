@@ -203,7 +203,7 @@ static void FsaaBlit(GLContext* context, void (*blit)(const FsaaBlits&)) {
 
 static bool HasSupersampledImage(const GLContext* context) {
     const DrawableBuffers* buffers = context->buffers.drawable;
-    return context->device.fsaaOn && buffers && buffers->supersampled.surface && buffers->width && buffers->height;
+    return buffers && buffers->supersampled.surface && buffers->width && buffers->height;
 }
 
 void FsaaResolveForSwap(GLContext* context) {
