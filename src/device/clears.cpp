@@ -34,7 +34,7 @@ static ClearRect Intersect(const ClearRect& a, const RECT& b) {
 
 Magnification SurfaceMagnification(const GLContext* context) {
     const uint32_t mode = context->buffers.drawable->fsaaMode;
-    if (!context->device.fsaaOn || mode == 4 || mode == 19) {
+    if (!context->buffers.drawable->supersampled.surface || mode == 4 || mode == 19) {
         return {1, 1};
     }
     return {mode == 0 ? 1 : 2, 2};

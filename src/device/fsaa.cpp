@@ -202,7 +202,8 @@ static void FsaaBlit(GLContext* context, void (*blit)(const FsaaBlits&)) {
 }
 
 static bool HasSupersampledImage(const GLContext* context) {
-    return context->device.fsaaOn && context->buffers.drawable && context->buffers.drawable->supersampled.surface;
+    const DrawableBuffers* buffers = context->buffers.drawable;
+    return buffers && buffers->supersampled.surface && buffers->width && buffers->height;
 }
 
 void FsaaResolveForSwap(GLContext* context) {

@@ -1,6 +1,7 @@
 // Where the chip draws: the colour buffer with its format and masks, the depth buffer and its coarse companion.
 #include "device/buffers.h"
 #include "device/chip.h"
+#include "device/fsaa.h"
 #include "device/hw_context.h"
 #include "glcore/glcore.h"
 #include "hwback/validators.h"
@@ -91,7 +92,6 @@ static const BufferRecord& ChooseBackBuffer(GLContext* context) {
     const DrawableBuffers& drawable = *context->buffers.drawable;
     uint32_t& control = context->hw.built[REG_BUFCTL];
     control &= ~0x80400u;
-    context->device.fsaaOn &= drawable.supersampled.surface != nullptr;
     if (!context->device.fsaaOn) {
         return drawable.back;
     }
@@ -146,12 +146,27 @@ static void BuildDepthTarget(GLContext* context) {
     BuildCoarseZ(context, base);
 }
 
+// The front buffer has no supersampled image: drawing there goes on in the window's own pixels.
+static void ChooseSupersampling(GLContext* context) {
+    const bool on = context->buffers.drawable->supersampled.surface && !(context->buffers.drawBits & MaskFront);
+    if (on == context->device.fsaaOn) {
+        return;
+    }
+    if (!on) {
+        FsaaResolveForPixels(context);
+    }
+    context->device.fsaaOn = on;
+    ApplyViewport(context);
+    context->validation.dirtyGroups |= DIRTY_VIEWPORT | DIRTY_SCISSOR;
+}
+
 void PickDrawBufferProcsHw(GLContext* context) {
     PickDrawBufferProcs(context);
     const DrawableBuffers* drawable = context->buffers.drawable;
     if (!drawable) {
         return;
     }
+    ChooseSupersampling(context);
     BuildColorFormat(context);
     ValidateHwAlphaTest(context);
     const uint32_t drawn = context->buffers.drawBits;

@@ -98,6 +98,28 @@ TEST(SupersamplingWindows, MayDiffer) {
     EXPECT_EQ(std::count_if(surfaces.begin(), surfaces.end(), [](const auto& s) { return s.height == 2 * 260; }), 2);
 }
 
+TEST(SupersampledWindow, DrawsToTheFrontBufferInItsOwnPixels) {
+    Sim::SetChip(7);
+    TestWindow window({.pixelFormat = FourSamples});
+    DrawDiagonalHalf();
+    SwapBuffers(window.dc);
+    glDrawBuffer(GL_FRONT);
+    glClear(GL_DEPTH_BUFFER_BIT);
+    glColor3f(1, 0, 0);
+    glRectf(-1, 0, 0, 1);
+    glFlush();
+    EXPECT_EQ(window.ScreenPixel(10, 10), 0xFF0000u);
+    EXPECT_EQ(window.ScreenPixel(127, 127), 0xFF0000u);
+    EXPECT_EQ(window.ScreenPixel(128, 127), 0u);
+    EXPECT_EQ(window.ScreenPixel(10, 128), 0u);
+    glDrawBuffer(GL_BACK);
+    glRectf(0, -1, 1, 0);
+    SwapBuffers(window.dc);
+    EXPECT_EQ(window.ScreenPixel(10, 10), 0u);
+    EXPECT_EQ(window.ScreenPixel(250, 250), 0xFF0000u);
+    EXPECT_EQ(window.ScreenPixel(250, 100), 0xFFFFFFu);
+}
+
 TEST(SupersamplingFallback, LivesWithoutTheLargeSurface) {
     constexpr long outOfVideoMemory = long(0x8876017C);
     Sim::SetChip(7);
