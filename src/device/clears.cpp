@@ -384,7 +384,8 @@ void HwClearBack(SwColorBuffer* buffer) {
     } else if (Config.disable2D || context->validation.rasterModes & RMF_WRITE_MASK) {
         ClearByEngine3D(buffer, surface, rect);
     } else {
-        HwFillRect2D(context, surface, Magnify(rect, SurfaceMagnification(context)), PackClearPixel(buffer));
+        const Magnification by = supersampled ? SurfaceMagnification(context) : Magnification{1, 1};
+        HwFillRect2D(context, surface, Magnify(rect, by), PackClearPixel(buffer));
     }
     FinishClear(context);
 }

@@ -352,7 +352,7 @@ void FlushCommandBuffer(GLContext* context) {
     ClosePrimitive(context);
     DrawableLock lock(drawable);  // its surfaces stay until the engine has the commands
     const bool hadCommands = queue.cursor != queue.base;
-    if (device.dropQueue) {
+    if (device.dropQueue || drawable->owner->windowGone) {
         device.dropQueue = false;
         EmptyQueue(device);
     }

@@ -138,7 +138,7 @@ struct DeviceState {
     bool fullStateRequest;             // the engine may have lost its state: send all of it with the next primitive
     bool dropQueue;                    // the surfaces that queued commands name are gone
     bool tnlOff;                       // the chip doesn't transform for this context
-    bool fsaaOn;  // the engine draws into a supersampled image
+    bool fsaaOn;                       // the engine draws into a supersampled image
     bool coarseZOn, stereoOn;
     uint8_t fsaaImageState;  // FsaaImage
     DepthWords depthWords;

@@ -65,6 +65,31 @@ void AbandonCurrentContext() {
     }
 }
 
+// A device context of the record's own: of the same window, or one in memory.
+static HDC OpenOwnDC(HDC dc) {
+    switch (GetObjectType(dc)) {
+        case OBJ_DC: return GetDC(WindowFromDC(dc));
+        case OBJ_MEMDC: return CreateCompatibleDC(dc);
+        default: return nullptr;
+    }
+}
+
+static void CloseOwnDC(HDC dc) {
+    if (GetObjectType(dc) == OBJ_MEMDC) {
+        DeleteDC(dc);
+    } else {
+        ReleaseDC(WindowFromDC(dc), dc);
+    }
+}
+
+// The window of the record's own device context may go, and with it the way to the card.
+static void FollowWindow(WglContextRecord* record, HDC dc) {
+    if (WindowFromDC(record->dc) != WindowFromDC(dc)) {
+        CloseOwnDC(record->dc);
+        record->dc = OpenOwnDC(dc);
+    }
+}
+
 static void CopyColorDescription(Visual& to, const Visual& from) {
     to.colorIndex = from.colorIndex;
     to.redBits = from.redBits;
@@ -151,6 +176,7 @@ const DispatchTable* WINAPI DrvSetContext(HDC dc, DHGLRC handle, void(WINAPI* se
         return nullptr;
     }
     drawable->dc = dc;
+    FollowWindow(record, dc);
     record->setProcTable = setProcTable;
     return Bind(record, drawable) ? &record->context->activeDispatch : nullptr;
 }
@@ -168,23 +194,6 @@ void NotifyDispatchTableChanged(GLContext* context, const DispatchTable* table) 
 }
 
 // ---- Creation and deletion -----------------------------------------------------------------------------------------
-
-// A device context of the record's own, which lives as long as the record: of the same window, or one in memory.
-static HDC OpenOwnDC(HDC dc) {
-    switch (GetObjectType(dc)) {
-        case OBJ_DC: return GetDC(WindowFromDC(dc));
-        case OBJ_MEMDC: return CreateCompatibleDC(dc);
-        default: return nullptr;
-    }
-}
-
-static void CloseOwnDC(HDC dc) {
-    if (GetObjectType(dc) == OBJ_MEMDC) {
-        DeleteDC(dc);
-    } else {
-        ReleaseDC(WindowFromDC(dc), dc);
-    }
-}
 
 // There are no layer planes, so a layer context draws to what its pixel format describes.
 DHGLRC WINAPI DrvCreateLayerContext(HDC dc, int) {

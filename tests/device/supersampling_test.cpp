@@ -120,6 +120,23 @@ TEST(SupersampledWindow, DrawsToTheFrontBufferInItsOwnPixels) {
     EXPECT_EQ(window.ScreenPixel(250, 100), 0xFFFFFFu);
 }
 
+// The back buffer is cleared in the window's own pixels too; a larger fill would leave it.
+TEST(SupersampledWindow, ClearsBothBuffersAtOnce) {
+    Sim::SetChip(7);
+    TestWindow window({.pixelFormat = FourSamples});
+    glDrawBuffer(GL_FRONT_AND_BACK);
+    glClearColor(1, 0, 0, 1);
+    glClear(GL_COLOR_BUFFER_BIT);
+    glFlush();
+    EXPECT_EQ(window.ScreenPixel(0, 0), 0xFF0000u);
+    glDrawBuffer(GL_FRONT);
+    glClearColor(0, 1, 0, 1);
+    glClear(GL_COLOR_BUFFER_BIT);
+    SwapBuffers(window.dc);
+    EXPECT_EQ(window.ScreenPixel(0, 0), 0xFF0000u);
+    EXPECT_EQ(window.ScreenPixel(255, 255), 0xFF0000u);
+}
+
 TEST(SupersamplingFallback, LivesWithoutTheLargeSurface) {
     constexpr long outOfVideoMemory = long(0x8876017C);
     Sim::SetChip(7);

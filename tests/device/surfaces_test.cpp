@@ -91,6 +91,30 @@ TEST(Surfaces, FollowTheWindowAfterAFlush) {
     EXPECT_EQ(glGetError(), GLenum(GL_NO_ERROR));
 }
 
+// The next window may get the handles of the one that is gone.
+TEST(Surfaces, TakeAlongWhatWasNotSentYet) {
+    Sim::SetChip(7);
+    Sim::SetHandleReuse(true);
+    TestWindow window;
+    glDrawBuffer(GL_FRONT);
+    glColor3f(1, 0, 0);
+    glRectf(-1, -1, 1, 1);
+    DestroyWindow(window.window);
+    TestWindow next({.className = "Next", .context = false});
+    GetDC(next.window);
+    glFinish();
+    EXPECT_NE(next.ScreenPixel(100, 100), 0xFF0000u);
+}
+
+TEST(Surfaces, ServeAContextWhoseFirstWindowIsGone) {
+    Sim::SetChip(7);
+    TestWindow next({.className = "Next"}), window;
+    DestroyWindow(window.window);
+    ASSERT_TRUE(wglMakeCurrent(next.dc, window.context));
+    DrawFrame(next, 1, 0, 0);
+    EXPECT_EQ(next.ScreenPixel(100, 100), 0xFF0000u);
+}
+
 TEST(Surfaces, SurviveAResizeWhileAnotherThreadDraws) {
     TestWindow window({.client = {100, 50, 740, 530}});
     wglMakeCurrent(nullptr, nullptr);

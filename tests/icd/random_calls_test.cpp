@@ -64,15 +64,14 @@ protected:
         }
     }
     void Draw(const uint32_t* table) {
-        constexpr int rectf = 88, clear = 203;
+        constexpr int rectf = 88, drawBuffer = 202, clear = 203;
+        constexpr GLenum buffers[] = {GL_NONE, GL_FRONT, GL_BACK, GL_FRONT_AND_BACK};
         if (table) {
+            reinterpret_cast<void(APIENTRY*)(GLenum)>(table[1 + drawBuffer])(PickFrom(buffers));
             reinterpret_cast<void(APIENTRY*)(GLbitfield)>(table[1 + clear])(GL_COLOR_BUFFER_BIT | GL_DEPTH_BUFFER_BIT);
             reinterpret_cast<void(APIENTRY*)(GLfloat, GLfloat, GLfloat, GLfloat)>(table[1 + rectf])(-1, -1, 0.5f, 1);
         }
     }
-
-    // All but the draw buffer: what is drawn to the front of a supersampled window comes out at its larger size.
-    static constexpr UINT copied = GL_ALL_ATTRIB_BITS & ~GL_COLOR_BUFFER_BIT;
 
     const std::function<void()> calls[14] = {
         [this] { OpenWindow(); },
@@ -83,7 +82,7 @@ protected:
         [this] { CloseContext(); },
         [this] { ReleaseContext(AnyContext()); },
         [this] { ShareLists(AnyContext(), AnyContext()); },
-        [this] { CopyContext(AnyContext(), AnyContext(), UINT(random()) & copied); },
+        [this] { CopyContext(AnyContext(), AnyContext(), UINT(random()) & GL_ALL_ATTRIB_BITS); },
         [this] { SwapWindow(AnyDC()); },
         [this] { Draw(SetContext(AnyDC(), AnyContext())); },
         [this] { Draw(SetContext(AnyDC(), AnyContext())); },
