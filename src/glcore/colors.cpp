@@ -17,16 +17,12 @@ template void ScaleColor(const GLContext*, float*, const GLint*);
 
 template <class T> void ScaleClampColor(const GLContext* context, float out[4], const T in[4]) {
     ScaleColor(context, out, in);
-    ClampColorToScale(context, out, out);
+    for (int i = 0; i < 4; ++i) {
+        out[i] = std::clamp(out[i], 0.0f, context->colorScales.scale[i]);
+    }
 }
 template void ScaleClampColor(const GLContext*, float*, const GLfloat*);
 template void ScaleClampColor(const GLContext*, float*, const GLint*);
-
-void ClampColorToScale(const GLContext* context, float out[4], const float in[4]) {
-    for (int i = 0; i < 4; ++i) {
-        out[i] = std::clamp(in[i], 0.0f, context->colorScales.scale[i]);
-    }
-}
 
 template <class T> void ClampColorUnit(float out[4], const T in[4]) {
     for (int i = 0; i < 4; ++i) {

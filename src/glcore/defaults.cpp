@@ -52,7 +52,7 @@ static void InstallSoftwareProcs(GLContext* context) {
         .pickProject = PickProjectProcs,
         .pickArrays = Nop,
         .pickBatch = PickBatchProcs,
-        .pickDepth = [](GLContext* context) { PickDepthTestProc(context); },
+        .pickDepth = PickDepthTestProc,
         .validateVertexState = ValidateVertexState,
         .validateAndPick = ValidateAndPickProcs,
         .applyScissor = Nop,

@@ -78,8 +78,7 @@ void PickProjectProcs(GLContext* context);
 // Finds the texture object of each unit; marks what a change of units touches.
 void PickUnitTextures(GLContext* context);
 void PickTextureProcs(GLContext* context);
-// Answers the index of the depth test chosen, 0 when depth testing is off.
-int PickDepthTestProc(GLContext* context);
+void PickDepthTestProc(GLContext* context);
 
 // Derives the lighting part of the needs of the transform batch from the enables and the light model.
 void UpdateVertexNeedFlags(GLContext* context);
@@ -133,7 +132,6 @@ template <class T> auto Normalized(T value) {
 template <class T> void ScaleColor(const GLContext* context, float out[4], const T in[4]);  // to colour-buffer units
 template <class T> void ScaleClampColor(const GLContext* context, float out[4], const T in[4]);
 template <class T> void ClampColorUnit(float out[4], const T in[4]);
-void ClampColorToScale(const GLContext* context, float out[4], const float in[4]);
 void UnscaleColor(const GLContext* context, float out[4], const float in[4]);
 // -1 to 1 onto the whole range of an integer, as queries answer colours.
 GLint UnitToInt(double value);

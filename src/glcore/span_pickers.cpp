@@ -256,9 +256,9 @@ void PickDrawBufferProcs(GLContext* context) {
 
 // ---- Depth test ----------------------------------------------------------------------------------------------------
 
-int PickDepthTestProc(GLContext* context) {
+void PickDepthTestProc(GLContext* context) {
     if (!HasMode(context, RMF_DEPTH)) {
-        return 0;
+        return;
     }
     ApplyDepthFlip(context);
     SwDepthBuffer& depth = context->buffers.depth;
@@ -271,7 +271,6 @@ int PickDepthTestProc(GLContext* context) {
         depth.pickTest(context, &depth, index);
     }
     context->raster.procs.depthCompare = FindDepthCompareProc(index);
-    return index;
 }
 
 // ---- Pixel rectangles ----------------------------------------------------------------------------------------------

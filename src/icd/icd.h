@@ -19,11 +19,9 @@ GLContext* GetCurrentContextAttach();
 
 // The process-wide lock of the thread, context and drawable lists and the pixel-format table. Recursive. Taken before a
 // drawable's lock, never inside one.
-void LockGlobal();
-void UnlockGlobal();
 struct GlobalLock {
-    GlobalLock() { LockGlobal(); }
-    ~GlobalLock() { UnlockGlobal(); }
+    GlobalLock();
+    ~GlobalLock();
     GlobalLock(const GlobalLock&) = delete;
 };
 

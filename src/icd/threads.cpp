@@ -24,11 +24,11 @@ void DeleteProcessLock() {
     DeleteCriticalSection(&ProcessLock);
 }
 
-void LockGlobal() {
+GlobalLock::GlobalLock() {
     EnterCriticalSection(&ProcessLock);
 }
 
-void UnlockGlobal() {
+GlobalLock::~GlobalLock() {
     LeaveCriticalSection(&ProcessLock);
 }
 
