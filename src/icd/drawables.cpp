@@ -32,7 +32,7 @@ DrawableRecord* CreateDrawable(HDC dc, HWND window, const WglContextRecord& cont
     if (!drawable) {
         return nullptr;
     }
-    drawable->refCount = 1;
+    drawable->refCount = window ? 1 : 0;
     drawable->dc = dc;
     drawable->window = window;
     drawable->hasParent = window && GetParent(window);

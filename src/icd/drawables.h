@@ -5,7 +5,7 @@
 
 // The drawable of a window, or of a memory device context when there is no window.
 DrawableRecord* FindDrawable(HDC dc, HWND window);
-// Makes the drawable that such contexts need; null without memory or buffers.
+// Makes the drawable that such contexts need, with the window's reference alone; null without memory or buffers.
 DrawableRecord* CreateDrawable(HDC dc, HWND window, const WglContextRecord& context);
 // Drops one reference; the last one frees the drawable. True when it did.
 bool ReleaseDrawable(DrawableRecord* drawable);

@@ -75,11 +75,17 @@ TEST(Drawables, AreNotSwappedByAThreadWithoutMemory) {
 }
 
 TEST(Drawables, MayBeBitmapsInMemory) {
-    MemoryDC memory(1);
-    const ULONG context = CreateContext(memory.dc);
-    EXPECT_TRUE(SetContext(memory.dc, context));
-    EXPECT_FALSE(SwapWindow(memory.dc));
-    EXPECT_TRUE(DeleteContext(context));
+    const auto use = [] {
+        MemoryDC memory(1);
+        const ULONG context = CreateContext(memory.dc);
+        EXPECT_TRUE(SetContext(memory.dc, context));
+        EXPECT_FALSE(SwapWindow(memory.dc));
+        EXPECT_TRUE(DeleteContext(context));
+    };
+    use();
+    const std::string open = Sim::Describe(Sim::Open());
+    use();
+    EXPECT_EQ(Sim::Describe(Sim::Open()), open);  // no window's end will take its buffers along
 }
 
 }  // namespace
