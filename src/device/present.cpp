@@ -231,6 +231,7 @@ bool CopyBackToFront(DrawableRecord* drawable) {
         RestoreDrawableSurfaces(buffers);
         return true;
     }
+    const WholeWindowClip clip(buffers);
     for (uint32_t i = 0; i < buffers->clipRectCount; ++i) {
         RECT part = buffers->clipRects[i];
         part.left = std::max<LONG>(part.left, 0);

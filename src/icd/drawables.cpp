@@ -257,10 +257,22 @@ bool AddSwapRect(DrawableBuffers* buffers, int x, int y, int width, int height) 
     return true;
 }
 
-void SetSwapRect(DrawableBuffers* buffers, int x, int y, int width, int height) {
-    buffers->owner->swapRect = {x, y, x + width, y + height};
+static void SetDrawnPart(DrawableBuffers* buffers, const RECT& part) {
+    buffers->owner->swapRect = part;
     buffers->owner->swapRectSet = true;
     buffers->updateClipList(buffers);
+}
+
+void SetSwapRect(DrawableBuffers* buffers, int x, int y, int width, int height) {
+    SetDrawnPart(buffers, {x, y, x + width, y + height});
+}
+
+WholeWindowClip::WholeWindowClip(DrawableBuffers* buffers) : buffers(buffers), drawnPart(buffers->owner->swapRect) {
+    SetDrawnPart(buffers, {0, 0, buffers->owner->width, buffers->owner->height});
+}
+
+WholeWindowClip::~WholeWindowClip() {
+    SetDrawnPart(buffers, drawnPart);
 }
 
 BOOL WINAPI DrvSwapBuffers(HDC dc) {

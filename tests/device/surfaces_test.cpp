@@ -293,6 +293,7 @@ TEST(Surfaces, FallBackToSystemMemory) {
     TestWindow window;
     glEnable(GL_STENCIL_TEST);
     glClear(GL_DEPTH_BUFFER_BIT | GL_STENCIL_BUFFER_BIT);
+    glViewport(100, 100, 50, 50);  // bounds neither the clear nor the swap
     DrawFrame(window, 0, 1, 0);
     EXPECT_EQ(window.ScreenPixel(0, 0), 0x00FF00u);
     EXPECT_EQ(window.ScreenPixel(255, 255), 0x00FF00u);
