@@ -3,6 +3,7 @@
 #include <GL/wglext.h>
 
 #include <algorithm>
+#include <atomic>
 
 #include "context/context.h"
 #include "device/device.h"
@@ -130,6 +131,15 @@ void UnlockDrawable(DrawableBuffers* buffers) {
 
 // ---- Place and size ------------------------------------------------------------------------------------------------
 
+void MarkContextsDirty(DrawableRecord* drawable, uint32_t groups) {
+    for (WglContextRecord* record = drawable->attached; record; record = record->nextOnDrawable) {
+        ValidationState& validation = record->context->validation;
+        validation.dirtyGroups |= groups;
+        uint32_t expected = StateValid;  // a glBegin that comes between stays; its glEnd looks at the groups
+        std::atomic_ref(validation.beginState).compare_exchange_strong(expected, NeedsValidation);
+    }
+}
+
 static SIZE ScreenSize(HDC dc) {
     return {GetDeviceCaps(dc, HORZRES), GetDeviceCaps(dc, VERTRES)};
 }
@@ -148,7 +158,8 @@ void UpdateDrawableGeometry(DrawableRecord* drawable) {
         GetClientRect(drawable->window, &client);
     }
     BufferRecord& front = drawable->buffers.front;
-    if (front.address) {
+    if (front.address && (origin.x != drawable->x || origin.y != drawable->y)) {
+        MarkContextsDirty(drawable, DIRTY_DEPTH);  // they choose anew where they draw
         front.address += (origin.x - drawable->x) * front.bytesPerPixel + (origin.y - drawable->y) * front.pitchBytes;
     }
     drawable->x = origin.x;

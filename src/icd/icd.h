@@ -275,6 +275,8 @@ template <class Function> void ForEachDrawable(Function function) {
     }
 }
 
+// Marks groups of state of all its contexts, with which other threads may be drawing.
+void MarkContextsDirty(DrawableRecord* drawable, uint32_t groups);
 // Reads the window's place and size anew, under the drawable's lock.
 void UpdateDrawableGeometry(DrawableRecord* drawable);
 // The same; re-creates the buffers and tells the contexts when the size changed. Not under the drawable's lock.
