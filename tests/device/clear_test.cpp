@@ -203,17 +203,11 @@ TEST(Clear, OfTheFrontBufferEndsAtTheScreensEdges) {
     }
 }
 
-// Programs can't ask for such a context by pixel format; the system may keep one from earlier.
 TEST(Clear, ReachesABitmapInMemory) {
     for (const int height : {-50, 50}) {  // from the top, and from the bottom
-        BITMAPINFO info = {{sizeof info.bmiHeader, 100, height, 1, 32}};
-        HDC dc = CreateCompatibleDC(nullptr);
-        uint32_t* pixels = nullptr;
-        HBITMAP bitmap = CreateDIBSection(dc, &info, DIB_RGB_COLORS, reinterpret_cast<void**>(&pixels), nullptr, 0);
-        HGDIOBJ former = SelectObject(dc, bitmap);
-        Sim::StorePixelFormat(dc, 1);
-        HGLRC context = wglCreateContext(dc);
-        ASSERT_TRUE(wglMakeCurrent(dc, context));
+        TestBitmap bitmap(1, 100, height);
+        const HGLRC context = wglCreateContext(bitmap.dc);
+        ASSERT_TRUE(wglMakeCurrent(bitmap.dc, context));
         glViewport(20, 20, 10, 10);  // bounds no clear
         glClearColor(0, 1, 0, 1);
         glClear(GL_COLOR_BUFFER_BIT | GL_DEPTH_BUFFER_BIT | GL_STENCIL_BUFFER_BIT | GL_ACCUM_BUFFER_BIT);
@@ -223,39 +217,23 @@ TEST(Clear, ReachesABitmapInMemory) {
         glClear(GL_COLOR_BUFFER_BIT | GL_DEPTH_BUFFER_BIT);
         glFinish();
         const int bottom = height < 0 ? 49 : 0, top = 49 - bottom;
-        EXPECT_EQ(pixels[bottom * 100] & 0xFFFFFF, 0xFF0000u) << height;
-        EXPECT_EQ(pixels[bottom * 100 + 10] & 0xFFFFFF, 0x00FF00u) << height;
-        EXPECT_EQ(pixels[top * 100] & 0xFFFFFF, 0x00FF00u) << height;
+        EXPECT_EQ(bitmap.pixels[bottom * 100] & 0xFFFFFF, 0xFF0000u) << height;
+        EXPECT_EQ(bitmap.pixels[bottom * 100 + 10] & 0xFFFFFF, 0x00FF00u) << height;
+        EXPECT_EQ(bitmap.pixels[top * 100] & 0xFFFFFF, 0x00FF00u) << height;
         wglMakeCurrent(nullptr, nullptr);
         wglDeleteContext(context);
-        SelectObject(dc, former);
-        DeleteObject(bitmap);
-        DeleteDC(dc);
     }
 }
 
 TEST(Clear, LeavesABitmapOfAnotherDepthAlone) {
-    HDC dc = CreateCompatibleDC(nullptr);
-    uint8_t* pixels = nullptr;
-    const auto makeBitmap = [&](WORD bits) {
-        BITMAPINFO info = {{sizeof info.bmiHeader, 100, 50, 1, bits}};
-        return CreateDIBSection(dc, &info, DIB_RGB_COLORS, reinterpret_cast<void**>(&pixels), nullptr, 0);
-    };
-    const HBITMAP deep = makeBitmap(32), flat = makeBitmap(8);
-    const HGDIOBJ former = SelectObject(dc, deep);
-    Sim::StorePixelFormat(dc, 1);
-    const HGLRC context = wglCreateContext(dc);
-    SelectObject(dc, flat);
-    ASSERT_TRUE(wglMakeCurrent(dc, context));
+    TestBitmap deep(1), flat(1, 64, 64, 8);
+    const HGLRC context = wglCreateContext(deep.dc);
+    ASSERT_TRUE(wglMakeCurrent(flat.dc, context));
     glClearColor(1, 1, 1, 1);
     glClear(GL_COLOR_BUFFER_BIT | GL_DEPTH_BUFFER_BIT);
-    EXPECT_EQ(std::count(pixels, pixels + 100 * 50, 0), 100 * 50);
+    EXPECT_EQ(std::count(flat.pixels, flat.pixels + 64 * 64 / 4, 0u), 64 * 64 / 4);
     wglMakeCurrent(nullptr, nullptr);
     wglDeleteContext(context);
-    SelectObject(dc, former);
-    DeleteObject(deep);
-    DeleteObject(flat);
-    DeleteDC(dc);
 }
 
 TEST(Clear, ManyInARowNeedNoPrimitive) {

@@ -36,14 +36,9 @@ TEST(ContextLife, SurvivesEveryFailedAllocation) {
 }
 
 TEST(ContextLife, NeedsNoWindow) {
-    BITMAPINFO info = {{sizeof(BITMAPINFOHEADER), 64, 64, 1, 32, BI_RGB}};
-    void* pixels;
-    HBITMAP bitmap = CreateDIBSection(nullptr, &info, DIB_RGB_COLORS, &pixels, nullptr, 0);
-    HDC dc = CreateCompatibleDC(nullptr);
-    HGDIOBJ former = SelectObject(dc, bitmap);
-    Sim::StorePixelFormat(dc, 1);  // no format is offered for bitmaps
-    HGLRC context = wglCreateContext(dc);
-    ASSERT_TRUE(wglMakeCurrent(dc, context));
+    TestBitmap bitmap(1);
+    const HGLRC context = wglCreateContext(bitmap.dc);
+    ASSERT_TRUE(wglMakeCurrent(bitmap.dc, context));
     EXPECT_EQ(Floats(GL_VIEWPORT), std::vector<float>({0, 0, 64, 64}));
     for (GLenum mode : {GL_TEXTURE, GL_PROJECTION, GL_MODELVIEW}) {
         glMatrixMode(mode);
@@ -62,9 +57,6 @@ TEST(ContextLife, NeedsNoWindow) {
     EXPECT_EQ(glGetError(), GLenum(GL_NO_ERROR));
     EXPECT_TRUE(wglMakeCurrent(nullptr, nullptr));
     EXPECT_TRUE(wglDeleteContext(context));
-    SelectObject(dc, former);
-    DeleteDC(dc);
-    DeleteObject(bitmap);
 }
 
 }  // namespace

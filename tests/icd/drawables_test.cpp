@@ -5,24 +5,6 @@
 
 namespace {
 
-// A device context with a bitmap, and a pixel format though none is offered for bitmaps.
-struct MemoryDC {
-    explicit MemoryDC(int format) {
-        BITMAPINFO info = {{sizeof info.bmiHeader, 64, 64, 1, 32}, {}};
-        bitmap = CreateDIBSection(nullptr, &info, DIB_RGB_COLORS, nullptr, nullptr, 0);
-        former = SelectObject(dc, bitmap);
-        Sim::StorePixelFormat(dc, format);
-    }
-    ~MemoryDC() {
-        SelectObject(dc, former);
-        DeleteObject(bitmap);
-        DeleteDC(dc);
-    }
-    HDC dc = CreateCompatibleDC(nullptr);
-    HBITMAP bitmap;
-    HGDIOBJ former;
-};
-
 TEST(Drawables, GoWithTheirWindow) {
     // The drawables of the second class keep their window's handle and hear of its end twice.
     for (const char* className : {"TestWindow", "VglGenericClass"}) {
@@ -58,7 +40,7 @@ TEST(Drawables, OfBitmapsAreNotTakenForThoseOfAnOlderWindow) {
     const HDC handle = older->dc;
     ASSERT_TRUE(SetContext(handle, CreateContext(handle)));
     older.reset();
-    MemoryDC newer(5);
+    TestBitmap newer(5);
     ASSERT_EQ(newer.dc, handle);
     EXPECT_TRUE(SetContext(newer.dc, CreateContext(newer.dc)));
 }
@@ -76,7 +58,7 @@ TEST(Drawables, AreNotSwappedByAThreadWithoutMemory) {
 
 TEST(Drawables, MayBeBitmapsInMemory) {
     const auto use = [] {
-        MemoryDC memory(1);
+        TestBitmap memory(1);
         const ULONG context = CreateContext(memory.dc);
         EXPECT_TRUE(SetContext(memory.dc, context));
         EXPECT_FALSE(SwapWindow(memory.dc));

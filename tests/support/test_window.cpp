@@ -48,6 +48,19 @@ uint32_t TestWindow::ScreenPixel(int x, int y) const {
     return Sim::ScreenPixel(point.x, point.y);
 }
 
+TestBitmap::TestBitmap(int pixelFormat, int width, int height, WORD bits) : dc(CreateCompatibleDC(nullptr)) {
+    const BITMAPINFO info = {{sizeof info.bmiHeader, width, height, 1, bits}, {}};
+    bitmap = CreateDIBSection(dc, &info, DIB_RGB_COLORS, reinterpret_cast<void**>(&pixels), nullptr, 0);
+    former = SelectObject(dc, bitmap);
+    Sim::StorePixelFormat(dc, pixelFormat);
+}
+
+TestBitmap::~TestBitmap() {
+    SelectObject(dc, former);
+    DeleteObject(bitmap);
+    DeleteDC(dc);
+}
+
 bool PumpMessages() {
     MSG message;
     while (PeekMessageA(&message, nullptr, 0, 0, PM_REMOVE)) {

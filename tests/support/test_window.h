@@ -36,6 +36,21 @@ private:
     std::string className;
 };
 
+// A device context that draws into a bitmap, whose rows run from the bottom unless the height is negative. Its pixel
+// format is one that programs can't choose for bitmaps; the system may keep one from earlier.
+struct TestBitmap {
+    explicit TestBitmap(int pixelFormat, int width = 64, int height = 64, WORD bits = 32);
+    ~TestBitmap();
+    TestBitmap(const TestBitmap&) = delete;
+
+    HDC dc;
+    uint32_t* pixels = nullptr;
+
+private:
+    HBITMAP bitmap;
+    HGDIOBJ former;
+};
+
 // Runs the window procedures for all messages that wait; false when the thread is to end.
 bool PumpMessages();
 
