@@ -33,3 +33,5 @@ uint32_t EncodeDepth(const GLContext* context, double depth);
 
 // Chooses how a context keeps depth, at its first make-current.
 void ChooseDepthFormat(GLContext* context, SwDepthBuffer* buffer);
+// All contexts of a window agree about the depth buffer's words.
+void FollowDepthWords(GLContext* context);

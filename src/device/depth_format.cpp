@@ -82,9 +82,11 @@ void EnableStencilInDepthBuffer(GLContext* context) {
         return;
     }
     const BufferRecord* depth = context->buffers.depth.record;
-    if (depth && depth->surface) {
+    bool& converted = context->buffers.drawable->stencilInDepth;
+    if (depth && depth->surface && !converted) {
         ConvertDepthWords(context, *depth);
     }
+    converted = true;
     const bool shortExponent = AppHwFlags & HwShortDepthExponent;
     const uint32_t format2048 = shortExponent ? 0x05F00000 : 0x01F00000;
     const uint32_t format1024 = shortExponent ? 0x00D00000 : 0x00B00000;
@@ -94,5 +96,16 @@ void EnableStencilInDepthBuffer(GLContext* context) {
     FormatDepthBuffer(&context->buffers.depth, DepthWords::WithStencil);
     if (ChipFamily >= 1024 && !context->visual.memoryDC) {
         context->buffers.depth.clear = HwClearDepth;
+    }
+}
+
+void FollowDepthWords(GLContext* context) {
+    const BufferRecord* depth = context->buffers.depth.record;
+    bool& converted = context->buffers.drawable->stencilInDepth;
+    if (converted) {
+        EnableStencilInDepthBuffer(context);
+    } else if (context->device.depthWords == DepthWords::WithStencil && depth && depth->surface) {
+        ConvertDepthWords(context, *depth);
+        converted = true;
     }
 }

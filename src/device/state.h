@@ -65,6 +65,7 @@ struct DrawableBuffers {
         stencil;
     uint32_t fsaaMode;  // of the supersampled buffer
     bool depthLocked, stencilSharesLock;
+    bool stencilInDepth;  // a context uses stencil: the depth buffer's words have room for it
     uint32_t clipRectCount;
     RECT* clipRects;  // in client coordinates
     void (*updateClipList)(DrawableBuffers*);
