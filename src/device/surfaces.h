@@ -86,7 +86,7 @@ void FreeDrawableBuffers(DrawableRecord* drawable);
 // Gives a drawable and its contexts the colours of the display mode, when that changed.
 void FollowDisplayMode(DrawableBuffers* buffers);
 // Makes every buffer anew, after the display mode changed or another program had the screen; and brings the contexts on
-// the drawable back in step. Not under the drawable's lock.
+// the drawable back in step. Takes the process lock, which comes before the drawable's.
 void RestoreDrawableSurfaces(DrawableBuffers* buffers);
 
 // ---- Presenting ----------------------------------------------------------------------------------------------------

@@ -372,7 +372,7 @@ static void SetUp2048(GLContext* context, uint32_t* setup, uint32_t* texDim) {
         *setup = (*setup & ~(1u << 20)) | 1u << 21;
     }
     for (int unit = 0; unit < context->textures.activeCount; ++unit) {
-        if (context->textures.kinds >> 4 * unit & 2) {
+        if (context->textures.kinds >> 4 * unit & KindVolume) {
             *texDim |= 0x40400000u >> 2 * unit;
         }
     }

@@ -40,6 +40,20 @@ TEST_F(FlipTest, ExchangesTwoImages) {
     EXPECT_EQ(Sim::CallCount("IDirectDrawSurface7::Blt"), blits);
 }
 
+// Nothing but the images changes between the frames.
+TEST_F(FlipTest, DrawsEachFrameIntoTheOtherImage) {
+    TestWindow window(WholeScreen);
+    for (uint32_t color : {0xFF0000u, 0x00FF00u, 0x0000FFu, 0xFFFFFFu}) {
+        glColor3ub(GLubyte(color >> 16), GLubyte(color >> 8), GLubyte(color));
+        glRectf(-1, -1, 1, 1);
+        const uint32_t shown = Sim::ScreenPixel(500, 500);
+        glFinish();
+        EXPECT_EQ(Sim::ScreenPixel(500, 500), shown);
+        SwapBuffers(window.dc);
+        EXPECT_EQ(Sim::ScreenPixel(500, 500), color);
+    }
+}
+
 TEST_F(FlipTest, WaitsForTheRetraceWhenAsked) {
     TestWindow window(WholeScreen);
     auto setInterval = ExtensionProc<BOOL(WINAPI*)(int)>("wglSwapIntervalEXT");
@@ -151,6 +165,32 @@ TEST_F(FlipTest, ShowsBothEyes) {
         EXPECT_EQ(CountImages(0x0000FF), 2);
     }
     EXPECT_EQ(lastShareWords(), (std::array{0u, 0u}));
+}
+
+// The on-screen display asks through the words that every submission brings back.
+TEST_F(FlipTest, SwitchesTheSecondEyeOffAndOn) {
+    constexpr uint32_t toggle = 1, ownsScreen = 4, stereoShown = 1 << 5;
+    Sim::SetChip(7);
+    Sim::SetDriverValue("StereoMode", 1);
+    TestWindow window(WholeScreen);
+    const auto drawQuad = [&](float red, float green, float blue) {
+        glColor3f(red, green, blue);
+        glRectf(-1, -1, 1, 1);
+        SwapBuffers(window.dc);
+    };
+    drawQuad(1, 0, 0);
+    drawQuad(1, 0, 0);
+    EXPECT_EQ(CountImages(0xFF0000), 4);
+    Sim::SetShareWords(toggle | ownsScreen, stereoShown);
+    drawQuad(1, 0, 0);
+    drawQuad(0, 1, 0);
+    EXPECT_EQ(CountImages(0x00FF00), 1);
+    EXPECT_EQ(Sim::ScreenPixel(500, 500), 0x00FF00u);
+    Sim::SetShareWords(toggle | ownsScreen, 0);
+    drawQuad(0, 1, 0);
+    drawQuad(0, 0, 1);
+    drawQuad(0, 0, 1);
+    EXPECT_EQ(CountImages(0x0000FF), 4);
 }
 
 }  // namespace
