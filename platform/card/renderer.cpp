@@ -341,7 +341,7 @@ void ClearDepthSurface(uint32_t value) {
         return;
     }
     uint8_t* memory = VideoMemory::Base() + surface->offset;
-    if (DecodeDrawState(ChipFamily()).depthFormat == DepthFormat::Integer16) {
+    if (Bits(RegisterWord(REG_DEPTH), 20, 7) == 0) {  // depths of 16 bits
         std::fill_n(reinterpret_cast<uint16_t*>(memory), surface->size / 2, static_cast<uint16_t>(value));
     } else {
         std::fill_n(reinterpret_cast<uint32_t*>(memory), surface->size / 4, value);

@@ -31,6 +31,9 @@ static constexpr ChipRow UnknownChip = {0, "Unkonw chip type. Set chip to VynQX3
 void DetectChip(HDC dc) {
     ChipReply reply;
     if (!VynExtEscGetChipVer(dc, &reply)) {
+        if (ChipFamily) {  // known from an earlier context, and in use
+            return;
+        }
         OutputDebugStringA("Unkonw chip type. Set chip to VynQX1\n");
         reply.index = 0;
     }

@@ -345,7 +345,7 @@ void HwClearFront(SwColorBuffer* buffer) {
     const ClearRect rect = ColorClearRect(context);
     LockBuffers(context, MaskFront);
     const DrawableBuffers* drawable = context->buffers.drawable;
-    const bool byEngine = buffer->record->surface && !buffer->record->side.lockScratch && ChipFamily >= 1024;
+    const bool byEngine = buffer->record->surface && !buffer->record->side.lockScratch && ChipDraws(context);
     for (uint32_t i = drawable->clipRectCount; i-- > 0;) {
         const ClearRect piece = Intersect(rect, drawable->clipRects[i]);
         if (piece.IsEmpty()) {
@@ -378,7 +378,7 @@ void HwClearBack(SwColorBuffer* buffer) {
     const DrawableBuffers* drawable = context->buffers.drawable;
     const bool supersampled = context->device.fsaaOn && drawable->supersampled.surface;
     const BufferRecord* surface = supersampled ? &drawable->supersampled : buffer->record;
-    if (!surface->surface || ChipFamily < 1024) {
+    if (!surface->surface || !ChipDraws(context)) {
         ClearByProcessor(buffer, rect);
     } else if (Config.disable2D || context->validation.rasterModes & RMF_WRITE_MASK) {
         ClearByEngine3D(buffer, surface, rect);

@@ -2,53 +2,39 @@
 #include "context/context.h"
 #include "device/buffers.h"
 #include "device/surfaces.h"
+#include "glcore/glcore.h"
 #include "swrast/swrast.h"
 
-static int CountMaskBits(uint32_t mask) {
-    return __builtin_popcount(mask);
-}
-
-static int MaskShift(uint32_t mask) {
-    return mask ? __builtin_ctz(mask) : 0;
-}
-
-// Gives a pixel format the colours of the display mode.
-static void FollowDisplayFormat(PixelFormatAttribs* attribs, const DDPIXELFORMAT& display) {
-    attribs->colorBits = int(display.dwRGBBitCount);
-    attribs->redBits = CountMaskBits(display.dwRBitMask);
-    attribs->greenBits = CountMaskBits(display.dwGBitMask);
-    attribs->blueBits = CountMaskBits(display.dwBBitMask);
-    attribs->alphaBits = attribs->colorBits == 32 ? 8 : 0;
-    attribs->redShift = MaskShift(display.dwRBitMask);
-    attribs->greenShift = MaskShift(display.dwGBitMask);
-    attribs->blueShift = MaskShift(display.dwBBitMask);
-    attribs->alphaShift = attribs->colorBits == 32 ? 24 : 0;
-
-    PIXELFORMATDESCRIPTOR& descriptor = attribs->descriptor;
-    descriptor.cColorBits = BYTE(attribs->colorBits);
-    descriptor.cRedBits = BYTE(attribs->redBits);
-    descriptor.cGreenBits = BYTE(attribs->greenBits);
-    descriptor.cBlueBits = BYTE(attribs->blueBits);
-    descriptor.cAlphaBits = BYTE(attribs->alphaBits);
-    descriptor.cRedShift = BYTE(attribs->redShift);
-    descriptor.cGreenShift = BYTE(attribs->greenShift);
-    descriptor.cBlueShift = BYTE(attribs->blueShift);
-    descriptor.cAlphaShift = BYTE(attribs->alphaShift);
+// Gives a visual the colours of the display mode.
+static void FollowDisplayFormat(Visual* visual, const DDPIXELFORMAT& display) {
+    const bool hasAlpha = display.dwRGBBitCount == 32;
+    visual->colorBits = visual->indexBits = int(display.dwRGBBitCount);
+    visual->redMask = display.dwRBitMask;
+    visual->greenMask = display.dwGBitMask;
+    visual->blueMask = display.dwBBitMask;
+    visual->alphaMask = hasAlpha ? 0xFF000000 : 0;
+    visual->redBits = __builtin_popcountl(display.dwRBitMask);
+    visual->greenBits = __builtin_popcountl(display.dwGBitMask);
+    visual->blueBits = __builtin_popcountl(display.dwBBitMask);
+    visual->alphaBits = hasAlpha ? 8 : 0;
 }
 
 void FollowDisplayMode(DrawableBuffers* buffers) {
     DrawableRecord* drawable = buffers->owner;
     DDSURFACEDESC2 mode = {.dwSize = sizeof mode};
+    const Visual& visual = buffers->visual;
+    const DDPIXELFORMAT& display = mode.ddpfPixelFormat;
     if (!CheckDDraw(GetPrimaryDDraw()->GetDisplayMode(&mode), "__wglDDrawRestoreBuffer(): GetDisplayMode()") ||
-        mode.ddpfPixelFormat.dwRBitMask == buffers->visual.redMask || !buffers->visual.rgba) {
+        (display.dwRBitMask == visual.redMask && int(display.dwRGBBitCount) == visual.colorBits) || !visual.rgba) {
         return;
     }
     PixelFormatAttribs attribs;
-    if (!DescribePixelFormatAttribs(drawable->dc, &attribs, drawable->pixelFormat)) {
-        return;
+    if (DescribePixelFormatAttribs(drawable->dc, &attribs, drawable->pixelFormat)) {
+        BuildVisual(&buffers->visual, attribs);
+    } else {  // the mode has no such pixel format
+        buffers->visual.sampleBuffers = 0;
     }
-    FollowDisplayFormat(&attribs, mode.ddpfPixelFormat);
-    BuildVisual(&buffers->visual, attribs);
+    FollowDisplayFormat(&buffers->visual, display);
     UpdateContextsVisual(buffers->visual);
     for (WglContextRecord* record = drawable->attached; record; record = record->nextOnDrawable) {
         record->visual = buffers->visual;
@@ -61,9 +47,11 @@ void RestoreDrawableSurfaces(DrawableBuffers* buffers) {
     DrawableLock lock(buffers);
     ValidateDrawableBuffers(buffers);
     GLContext* current = GetCurrentContext();
-    if (current->buffers.drawable == buffers && buffers->visual.hasDepth) {
+    const bool insideBegin = current->validation.beginState == InsideBegin;
+    if (current->buffers.drawable == buffers && buffers->visual.hasDepth && !insideBegin) {
         // At once: the caller may be about to draw by the processor.
-        FlushCommandBuffer(current);
+        ValidatePending(current);
+        PrepareHwClear(current);
         current->buffers.depth.clear(&current->buffers.depth);
         current->procs.finishEngine(current);
     }

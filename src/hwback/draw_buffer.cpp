@@ -4,6 +4,7 @@
 #include "device/fsaa.h"
 #include "device/hw_context.h"
 #include "glcore/glcore.h"
+#include "hwback/hwback.h"
 #include "hwback/validators.h"
 
 struct ColorFormatRow {
@@ -42,6 +43,10 @@ static const ColorFormatRow* FindColorFormat(const Visual& visual, int bits) {
         }
     }
     return nullptr;
+}
+
+bool ChipDraws(const GLContext* context) {
+    return ChipFamily >= 1024 && FindColorFormat(context->visual, context->visual.colorBits);
 }
 
 static uint32_t ReverseNibble(uint32_t value) {

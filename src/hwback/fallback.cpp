@@ -27,11 +27,11 @@ static bool EmulationLacksUnit(const GLContext* context) {
 
 void ChooseHwPrimFallback(GLContext* context) {
     HwState& hw = context->hw;
-    const bool noChip = ChipFamily < 1024;
     const bool volumes = ChipFamily == 1024 && AnyUnitOfKind(context, KindVolume | KindCube);
     const bool unable =
         StencilOutOfReach(context) || context->renderMode != GL_RENDER || volumes || EmulationLacksUnit(context);
-    const bool all = noChip || BuffersMissing(context) || (unable && !(context->appPatchFlags & PatchNoFallback));
+    const bool all =
+        !ChipDraws(context) || BuffersMissing(context) || (unable && !(context->appPatchFlags & PatchNoFallback));
     std::fill_n(hw.fallback, PrimCodeCount, uint8_t(all));
     const bool conformance = context->applicationId == AppConformTest && !(context->appPatchFlags & PatchNoFallback);
     uint32_t& modes = context->validation.rasterModes;
@@ -45,7 +45,7 @@ void ChooseHwPrimFallback(GLContext* context) {
     }
     const bool software =
         hw.softwareTnl || hw.fallback[PrimPoints] || hw.fallback[PrimLines] || hw.fallback[PrimTriangles];
-    if (software && !hw.swPathsActive) {  // derived values of lights and textures weren't kept meanwhile
+    if (software != hw.swPathsActive) {  // others draw now; derived values of lights and textures weren't kept for them
         context->validation.dirtyGroups |= DIRTY_GENERIC | DIRTY_LIGHTING | DIRTY_ARRAYS | DIRTY_TEXTURE;
     }
     hw.swPathsActive = software;

@@ -17,6 +17,8 @@ void SelectHwPrimFuncs();
 
 // Gives a context the procedures that draw by the chip; one on a memory device context keeps the software's.
 void InstallHwContextProcs(GLContext* context);
+// Whether there is a chip that draws, in the colours of the display mode too; some modes have colours of their own.
+bool ChipDraws(const GLContext* context);
 
 // Sends what changed before a primitive of this code opens, and says by the open state whether it goes on or begins.
 void EmitDirtyHwState(GLContext* context, uint32_t code);

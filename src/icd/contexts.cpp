@@ -114,8 +114,9 @@ static void FollowVisual(WglContextRecord* record, const Visual& visual) {
 static bool Bind(WglContextRecord* record, DrawableRecord* drawable) {
     record->drawable = drawable;
     RefreshDrawable(drawable);
-    if (record->visual.redMask != drawable->buffers.visual.redMask) {  // made in another display mode
-        FollowVisual(record, drawable->buffers.visual);
+    const Visual& visual = drawable->buffers.visual;
+    if (record->visual.redMask != visual.redMask || record->visual.colorBits != visual.colorBits) {
+        FollowVisual(record, visual);  // made in another display mode
     }
     if (!record->context->lifecycle.makeCurrent(record->context)) {
         LeaveThread(record);

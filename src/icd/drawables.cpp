@@ -254,6 +254,9 @@ void SetSwapRect(DrawableBuffers* buffers, int x, int y, int width, int height) 
 
 BOOL WINAPI DrvSwapBuffers(HDC dc) {
     GetCurrentContextAttach();
+    if (!GetCurrentContext()) {  // the thread couldn't be attached
+        return FALSE;
+    }
     GlobalLock globalLock;
     HWND window = WindowFromDC(dc);
     DrawableRecord* drawable = window ? FindDrawable(dc, window) : nullptr;

@@ -2,6 +2,7 @@
 // antialiasing, which only the WGL extensions describe in full.
 #include <GL/wglext.h>
 
+#include <algorithm>
 #include <cstdlib>
 #include <initializer_list>
 
@@ -26,10 +27,14 @@ static ScreenFormat ProbeScreen(HDC dc) {
         uint32_t colors[260];
     } info = {.header = {.biSize = sizeof info.header}};
     // The first call fills in the header, the second what stands behind it.
+    bool known = true;
     for (int call = 0; call < 2; ++call) {
-        GetDIBits(dc, bitmap, 0, 1, nullptr, reinterpret_cast<BITMAPINFO*>(&info), DIB_RGB_COLORS);
+        known &= GetDIBits(dc, bitmap, 0, 1, nullptr, reinterpret_cast<BITMAPINFO*>(&info), DIB_RGB_COLORS) != 0;
     }
     DeleteObject(bitmap);
+    if (!known) {
+        return {};
+    }
 
     const int bits = info.header.biBitCount;
     if (info.header.biCompression == BI_BITFIELDS) {
@@ -174,7 +179,7 @@ static uint32_t SwapMethod(DWORD flags) {
 
 int DescribePixelFormatAttribs(HDC dc, PixelFormatAttribs* attribs, int number) {
     PixelFormat format = {};
-    const int count = CopyFormat(dc, number - 1, &format);
+    const int count = CopyFormat(dc, std::max(number, 0) - 1, &format);
     *attribs = {.formatCount = count};
     if (number < 1 || number > count) {
         return number < 1 ? count : 0;
@@ -275,7 +280,8 @@ BOOL WINAPI DrvValidateVersion(ULONG version) {
 
 int WINAPI DrvDescribePixelFormat(HDC dc, int format, UINT size, PIXELFORMATDESCRIPTOR* descriptor) {
     PIXELFORMATDESCRIPTOR description;
-    const int count = DeviceHooks.describePixelFormat(dc, descriptor ? &description : nullptr, format - 1);
+    const int index = std::max(format, 0) - 1;
+    const int count = DeviceHooks.describePixelFormat(dc, descriptor ? &description : nullptr, index);
     if (count && descriptor) {
         memcpy(descriptor, &description, size < sizeof description ? size : sizeof description);
     }

@@ -39,6 +39,14 @@ INSTANTIATE_TEST_SUITE_P(All, ChipTable,
                                     (info.param.answer < 0 ? "Failure" : "");
                          });
 
+TEST(Chip, StaysKnownWhenTheDisplayDriverFailsLater) {
+    Sim::SetChip(16);
+    TestWindow first;
+    Sim::SetEscapeAnswer(15, -1);
+    TestWindow second;
+    EXPECT_STREQ(reinterpret_cast<const char*>(glGetString(GL_VERSION)), "1.3.0");
+}
+
 struct UnitCase {
     int index, setting, units;
 };

@@ -42,6 +42,25 @@ TEST(Surfaces, FollowTheDisplayMode) {
     EXPECT_EQ(window.ScreenPixel(50, 50), 0xFFFF00u);
 }
 
+// Neither those without a pixel format, nor one that lacks the window's own.
+TEST(Surfaces, SurviveEveryDisplayMode) {
+    using Sim::ScreenFormat;
+    TestWindow window({.pixelFormat = 12});
+    for (ScreenFormat format : {ScreenFormat::Index8, ScreenFormat::Rgb555, ScreenFormat::Rgb565, ScreenFormat::Rgb888,
+                                ScreenFormat::Xrgb8888}) {
+        Sim::ChangeScreenMode(1024, 768, format);
+        DrawFrame(window, 1, 0, 0);
+        glRectf(-1, -1, 1, 1);
+        SwapBuffers(window.dc);
+        const HGLRC newer = wglCreateContext(window.dc);
+        wglMakeCurrent(window.dc, newer);
+        glRectf(-1, -1, 1, 1);
+        wglMakeCurrent(window.dc, window.context);
+        wglDeleteContext(newer);
+    }
+    EXPECT_EQ(window.ScreenPixel(9, 9), 0xFFFFFFu);
+}
+
 TEST(Surfaces, FollowTheWindow) {
     TestWindow window({.client = {100, 50, 740, 530}});
     DrawFrame(window, 1, 0, 0);
@@ -224,7 +243,7 @@ TEST(Surfaces, WaitForTheScreen) {
 
 // ---- Surfaces that can't be had ------------------------------------------------------------------------------------
 
-constexpr long OutOfVideoMemory = long(0x8876017C);
+constexpr long OutOfVideoMemory = long(0x8876017C), Unsupported = long(0x80004001);
 
 TEST(SurfacesDeathTest, EndTheProcessWithoutVideoMemory) {
     testing::FLAGS_gtest_death_test_style = "threadsafe";
@@ -238,8 +257,7 @@ TEST(SurfacesDeathTest, EndTheProcessWithoutVideoMemory) {
 }
 
 TEST(Surfaces, FallBackToSystemMemory) {
-    constexpr long unsupported = long(0x80004001);
-    Sim::Fail("IDirectDraw7::CreateSurface", 2, -1, unsupported);  // the screen itself is made twice
+    Sim::Fail("IDirectDraw7::CreateSurface", 2, -1, Unsupported);  // the screen itself is made twice
     TestWindow window;
     glEnable(GL_STENCIL_TEST);
     glClear(GL_DEPTH_BUFFER_BIT | GL_STENCIL_BUFFER_BIT);
@@ -253,6 +271,18 @@ TEST(Surfaces, FallBackToSystemMemory) {
     DrawFrame(window, 1, 0, 0);
     EXPECT_EQ(window.ScreenPixel(299, 299), 0xFF0000u);
     EXPECT_EQ(Sim::FindSurface(Surface::BackBuffer).width, 300);
+}
+
+TEST(Surfaces, AreDrawnToByTheChipAgainWithoutTheMissingOne) {
+    Sim::Fail("IDirectDraw7::CreateSurface", 3, -1, Unsupported);  // no depth buffer
+    TestWindow window;
+    glEnable(GL_DEPTH_TEST);
+    glRectf(-1, -1, 1, 1);
+    glDisable(GL_DEPTH_TEST);
+    glColor3f(0, 1, 0);
+    glRectf(-1, -1, 1, 1);
+    glFinish();
+    EXPECT_EQ(Sim::SurfacePixel(Sim::FindSurface(Surface::BackBuffer), 9, 9) & 0xFFFFFF, 0x00FF00u);
 }
 
 // ---- Parts of a frame ----------------------------------------------------------------------------------------------

@@ -63,6 +63,17 @@ TEST(Drawables, OfBitmapsAreNotTakenForThoseOfAnOlderWindow) {
     EXPECT_TRUE(SetContext(newer.dc, CreateContext(newer.dc)));
 }
 
+TEST(Drawables, AreNotSwappedByAThreadWithoutMemory) {
+    TestWindow window;
+    Sim::RunThread(
+        [&] {
+            Sim::Fail("GlobalAlloc");
+            EXPECT_FALSE(SwapBuffers(window.dc));
+            EXPECT_TRUE(SwapBuffers(window.dc));
+        },
+        false);
+}
+
 TEST(Drawables, MayBeBitmapsInMemory) {
     MemoryDC memory(1);
     const ULONG context = CreateContext(memory.dc);

@@ -1,5 +1,6 @@
 #include <GL/wglext.h>
 
+#include <climits>
 #include <vector>
 
 #include "support/test_window.h"
@@ -65,6 +66,15 @@ TEST(PixelFormats, OneFormatForEachWindow) {
     EXPECT_FALSE(Sim::Export<BOOL(WINAPI*)(HDC, int)>("DrvSetPixelFormat")(window.dc, 3));
     wglMakeCurrent(nullptr, nullptr);
     wglDeleteContext(context);
+}
+
+TEST(PixelFormats, ComeBackAfterAFailure) {
+    TestWindow window({.context = false});
+    Sim::Fail("GetDIBits", 0, 2);
+    PIXELFORMATDESCRIPTOR descriptor;
+    EXPECT_FALSE(DescribePixelFormat(window.dc, 1, sizeof descriptor, &descriptor));
+    EXPECT_TRUE(DescribePixelFormat(window.dc, 1, sizeof descriptor, &descriptor));
+    EXPECT_FALSE(DescribePixelFormat(window.dc, INT_MIN, sizeof descriptor, &descriptor));
 }
 
 TEST(PixelFormats, DepthBitsFromTheEnvironment) {
