@@ -62,13 +62,19 @@ void ChooseDepthFormat(GLContext* context, SwDepthBuffer* buffer) {
     }
 }
 
-// Makes room for the stencil value above every depth value.
-static void ConvertDepthWords(GLContext* context, const BufferRecord& depth) {
+// Makes room for the stencil value above every depth value of the window, once.
+static void ConvertDepthWords(GLContext* context) {
+    bool& converted = context->buffers.drawable->stencilInDepth;
+    const BufferRecord* depth = context->buffers.depth.record;
+    if (converted || !depth || !depth->surface) {
+        return;
+    }
+    converted = true;
     context->procs.finishEngine(context);
     LockBuffers(context, MaskDepth);
-    for (int y = 0; y < depth.height; ++y) {
-        auto* row = reinterpret_cast<uint32_t*>(depth.address + y * depth.pitchBytes);
-        for (int x = 0; x < depth.width; ++x) {
+    for (int y = 0; y < depth->height; ++y) {
+        auto* row = reinterpret_cast<uint32_t*>(depth->address + y * depth->pitchBytes);
+        for (int x = 0; x < depth->width; ++x) {
             row[x] >>= 2;
         }
     }
@@ -81,10 +87,7 @@ void EnableStencilInDepthBuffer(GLContext* context) {
         !context->visual.hasStencil || device.depthWords != DepthWords::Word32) {
         return;
     }
-    const BufferRecord* depth = context->buffers.depth.record;
-    if (depth && depth->surface) {
-        ConvertDepthWords(context, *depth);
-    }
+    ConvertDepthWords(context);
     const bool shortExponent = AppHwFlags & HwShortDepthExponent;
     const uint32_t format2048 = shortExponent ? 0x05F00000 : 0x01F00000;
     const uint32_t format1024 = shortExponent ? 0x00D00000 : 0x00B00000;
@@ -94,5 +97,13 @@ void EnableStencilInDepthBuffer(GLContext* context) {
     FormatDepthBuffer(&context->buffers.depth, DepthWords::WithStencil);
     if (ChipFamily >= 1024 && !context->visual.memoryDC) {
         context->buffers.depth.clear = HwClearDepth;
+    }
+}
+
+void AgreeOnDepthWords(GLContext* context) {
+    if (context->appPatchFlags & PatchStencilInDepth) {
+        ConvertDepthWords(context);
+    } else if (context->buffers.drawable->stencilInDepth) {
+        EnableStencilInDepthBuffer(context);
     }
 }

@@ -224,6 +224,7 @@ bool MakeCurrentHw(GLContext* context) {
             ClearFlipImages(context);
         }
     }
+    AgreeOnDepthWords(context);
     ReapplyDepthRange(context);
     ApplyCopiedState(context);
     context->procs.validate(context);

@@ -143,20 +143,12 @@ static DWORD FlipFlags(const GLContext* context) {
     return atRetrace ? DDFLIP_WAIT : DDFLIP_WAIT | DDFLIP_NOVSYNC;
 }
 
-// The two images change places; the engine draws into the other one from now on.
-static void ExchangeFlipImages(DrawableBuffers* buffers, GLContext* context) {
+// The two images change places; contexts choose anew where they draw.
+static void ExchangeFlipImages(DrawableBuffers* buffers) {
     std::swap(buffers->front.address, buffers->back.address);
     std::swap(buffers->front.secondAddress, buffers->back.secondAddress);
-    if (context && !context->device.fsaaOn) {
-        const uint32_t base = context->device.bufferAddressBase;
-        auto chipAddress = [base](const uint8_t* address) {
-            return (uint32_t(reinterpret_cast<uintptr_t>(address)) - base) / 2;
-        };
-        context->hw.built[REG_COLOR_ADDR] = chipAddress(buffers->back.address);
-        if (context->device.stereoOn) {
-            context->hw.built[REG_COLOR_ADDR2] = chipAddress(buffers->back.secondAddress);
-        }
-        context->hw.dirty |= REG_DIRTY_COLORBUF;
+    for (WglContextRecord* record = buffers->owner->attached; record; record = record->nextOnDrawable) {
+        MarkDirty(record->context, DIRTY_DEPTH);
     }
 }
 
@@ -166,7 +158,7 @@ static HRESULT Flip(DrawableBuffers* buffers, GLContext* context) {
         result = buffers->front.surface->Flip(nullptr, FlipFlags(context));
     } while (result == DDERR_WASSTILLDRAWING || result == DDERR_SURFACEBUSY);
     if (result == DD_OK) {
-        ExchangeFlipImages(buffers, context);
+        ExchangeFlipImages(buffers);
         return DD_OK;
     }
     if (result != DDERR_SURFACELOST) {

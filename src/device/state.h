@@ -65,6 +65,7 @@ struct DrawableBuffers {
         stencil;
     uint32_t fsaaMode;  // of the supersampled buffer
     bool depthLocked, stencilSharesLock;
+    bool stencilInDepth;  // the words of the depth surface hold stencil values too, for every context
     uint32_t clipRectCount;
     RECT* clipRects;  // in client coordinates
     void (*updateClipList)(DrawableBuffers*);

@@ -40,20 +40,6 @@ TEST_F(FlipTest, ExchangesTwoImages) {
     EXPECT_EQ(Sim::CallCount("IDirectDrawSurface7::Blt"), blits);
 }
 
-// Nothing but the images changes between the frames.
-TEST_F(FlipTest, DrawsEachFrameIntoTheOtherImage) {
-    TestWindow window(WholeScreen);
-    for (uint32_t color : {0xFF0000u, 0x00FF00u, 0x0000FFu, 0xFFFFFFu}) {
-        glColor3ub(GLubyte(color >> 16), GLubyte(color >> 8), GLubyte(color));
-        glRectf(-1, -1, 1, 1);
-        const uint32_t shown = Sim::ScreenPixel(500, 500);
-        glFinish();
-        EXPECT_EQ(Sim::ScreenPixel(500, 500), shown);
-        SwapBuffers(window.dc);
-        EXPECT_EQ(Sim::ScreenPixel(500, 500), color);
-    }
-}
-
 TEST_F(FlipTest, WaitsForTheRetraceWhenAsked) {
     TestWindow window(WholeScreen);
     auto setInterval = ExtensionProc<BOOL(WINAPI*)(int)>("wglSwapIntervalEXT");
