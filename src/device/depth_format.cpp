@@ -5,7 +5,8 @@
 #include "device/clears.h"
 #include "swrast/swrast.h"
 
-uint32_t EncodeDepthFloat(float value, int exponentBits, int mantissaBits) {
+// The chip's unsigned float; 0 for what is too small for it.
+static uint32_t EncodeDepthFloat(float value, int exponentBits, int mantissaBits) {
     const uint32_t bits = FloatBits(value);
     const int exponent = (1 << (exponentBits - 1)) + int(bits >> 23 & 0xFF) - 127;
     if (value <= 0 || exponent < 0) {

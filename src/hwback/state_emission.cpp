@@ -462,7 +462,8 @@ void EmitDirtyHwState(GLContext* context, uint32_t code) {
 
 // ---- Clip rectangle and line stipple -------------------------------------------------------------------------------
 
-void SetHwClipRect(GLContext* context, int x0, int y0, int x1, int y1) {
+// The rectangle in the drawable, half open; an empty one lets nothing through.
+static void SetHwClipRect(GLContext* context, int x0, int y0, int x1, int y1) {
     HwState& hw = context->hw;
     if (context->device.fsaaOn) {
         const uint32_t mode = context->buffers.drawable->fsaaMode;
