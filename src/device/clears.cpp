@@ -340,11 +340,10 @@ static ClearRect ColorClearRect(const GLContext* context) {
 }
 
 // By the 3D engine, which clips; the 2D engine would also draw over other windows when they move meanwhile.
-void HwClearFront(SwColorBuffer* buffer) {
+static void ClearVisibleParts(SwColorBuffer* buffer, const ClearRect& rect) {
     GLContext* context = buffer->context;
-    const ClearRect rect = ColorClearRect(context);
-    LockBuffers(context, MaskFront);
-    const DrawableBuffers* drawable = context->buffers.drawable;
+    DrawableBuffers* drawable = context->buffers.drawable;
+    const WholeWindowClip clip(drawable);
     const bool byEngine = buffer->record->surface && !buffer->record->side.lockScratch && ChipDraws(context);
     for (uint32_t i = drawable->clipRectCount; i-- > 0;) {
         const ClearRect piece = Intersect(rect, drawable->clipRects[i]);
@@ -357,6 +356,13 @@ void HwClearFront(SwColorBuffer* buffer) {
             SwClearColor(buffer, piece.x0, piece.y0, piece.x1, piece.y1);
         }
     }
+}
+
+void HwClearFront(SwColorBuffer* buffer) {
+    GLContext* context = buffer->context;
+    const ClearRect rect = ColorClearRect(context);
+    LockBuffers(context, MaskFront);
+    ClearVisibleParts(buffer, rect);
     UnlockBuffers(context, MaskFront);
     FinishClear(context);
 }

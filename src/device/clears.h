@@ -31,5 +31,5 @@ uint32_t EncodeDepth(const GLContext* context, double depth);
 
 // Chooses how a context keeps depth, at its first make-current.
 void ChooseDepthFormat(GLContext* context, SwDepthBuffer* buffer);
-// Brings a context and the window that it becomes current on to the same form of depth words.
-void AgreeOnDepthWords(GLContext* context);
+// All contexts of a window agree about the depth buffer's words.
+void FollowDepthWords(GLContext* context);

@@ -67,10 +67,13 @@ void ChooseDepthFormat(GLContext* context, SwDepthBuffer* buffer) {
 static void ConvertDepthWords(GLContext* context) {
     bool& converted = context->buffers.drawable->stencilInDepth;
     const BufferRecord* depth = context->buffers.depth.record;
-    if (converted || !depth || !depth->surface) {
+    if (converted) {
         return;
     }
     converted = true;
+    if (!depth || !depth->surface) {
+        return;
+    }
     context->procs.finishEngine(context);
     LockBuffers(context, MaskDepth);
     for (int y = 0; y < depth->height; ++y) {
@@ -101,8 +104,8 @@ void EnableStencilInDepthBuffer(GLContext* context) {
     }
 }
 
-void AgreeOnDepthWords(GLContext* context) {
-    if (context->appPatchFlags & PatchStencilInDepth) {
+void FollowDepthWords(GLContext* context) {
+    if (context->device.depthWords == DepthWords::WithStencil) {
         ConvertDepthWords(context);
     } else if (context->buffers.drawable->stencilInDepth) {
         EnableStencilInDepthBuffer(context);

@@ -10,6 +10,7 @@
 #include "device/command_queue.h"
 #include "device/engine.h"
 #include "device/escapes.h"
+#include "device/fsaa.h"
 #include "device/stereo.h"
 #include "dlist/dlist.h"
 #include "geometry/geometry.h"
@@ -224,7 +225,7 @@ bool MakeCurrentHw(GLContext* context) {
             ClearFlipImages(context);
         }
     }
-    AgreeOnDepthWords(context);
+    FollowDepthWords(context);
     ReapplyDepthRange(context);
     ApplyCopiedState(context);
     context->procs.validate(context);
@@ -245,6 +246,7 @@ bool LoseCurrentHw(GLContext* context) {
         return false;
     }
     StereoLoseCurrent();
+    FsaaResolveForSwap(context);  // which may come without a context
     context->procs.finishEngine(context);
     LoseCurrentGeneric(context);
     return true;

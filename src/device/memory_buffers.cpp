@@ -144,6 +144,9 @@ void InitUnmanagedDIB(DrawableBuffers* buffers, int bits) {
         return OglErrorMessage("__wglInitUnmanagedDIB: GetObject failed");
     }
     const BITMAP& image = section.dsBm;
+    if (image.bmBitsPixel != bits) {
+        return OglErrorMessage("__wglInitUnmanagedDIB: the bitmap has another depth than the pixel format");
+    }
     front->width = buffers->width = buffers->owner->width = image.bmWidth;
     front->height = buffers->height = buffers->owner->height = image.bmHeight;
     front->address = static_cast<uint8_t*>(image.bmBits);

@@ -143,13 +143,11 @@ static DWORD FlipFlags(const GLContext* context) {
     return atRetrace ? DDFLIP_WAIT : DDFLIP_WAIT | DDFLIP_NOVSYNC;
 }
 
-// The two images change places; contexts choose anew where they draw.
+// The two images change places.
 static void ExchangeFlipImages(DrawableBuffers* buffers) {
     std::swap(buffers->front.address, buffers->back.address);
     std::swap(buffers->front.secondAddress, buffers->back.secondAddress);
-    for (WglContextRecord* record = buffers->owner->attached; record; record = record->nextOnDrawable) {
-        MarkDirty(record->context, DIRTY_DEPTH);
-    }
+    MarkContextsDirty(buffers->owner, DIRTY_DEPTH);  // they choose anew where they draw
 }
 
 static HRESULT Flip(DrawableBuffers* buffers, GLContext* context) {
@@ -233,6 +231,7 @@ bool CopyBackToFront(DrawableRecord* drawable) {
         RestoreDrawableSurfaces(buffers);
         return true;
     }
+    const WholeWindowClip clip(buffers);
     for (uint32_t i = 0; i < buffers->clipRectCount; ++i) {
         RECT part = buffers->clipRects[i];
         part.left = std::max<LONG>(part.left, 0);

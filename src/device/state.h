@@ -65,7 +65,7 @@ struct DrawableBuffers {
         stencil;
     uint32_t fsaaMode;  // of the supersampled buffer
     bool depthLocked, stencilSharesLock;
-    bool stencilInDepth;  // the words of the depth surface hold stencil values too, for every context
+    bool stencilInDepth;  // a context uses stencil: the depth buffer's words have room for it
     uint32_t clipRectCount;
     RECT* clipRects;  // in client coordinates
     void (*updateClipList)(DrawableBuffers*);

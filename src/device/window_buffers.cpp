@@ -123,14 +123,10 @@ static void ResetAttachedContexts(DrawableBuffers* buffers) {
         VynExtEscWaitEngineIdle(buffers->owner->attached->context);
     }
     for (WglContextRecord* record = buffers->owner->attached; record; record = record->nextOnDrawable) {
-        ValidationState& validation = record->context->validation;
-        validation.dirtyGroups |= DIRTY_ALL;
-        if (validation.beginState == StateValid) {
-            validation.beginState = NeedsValidation;
-        }
         record->context->device.fullStateRequest = true;
         record->context->device.dropQueue = true;
     }
+    MarkContextsDirty(buffers->owner, DIRTY_ALL);
     BuffersRevalidated = true;
 }
 

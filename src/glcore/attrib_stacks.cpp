@@ -143,7 +143,7 @@ static constexpr AttribGroup Groups[] = {
     {GL_MULTISAMPLE_BIT, CopyNothing, 0, 0, 0, Nop},
 };
 
-// The words of enables outside the first that come with a group.
+// The enables that come with a group.
 static void CopyGroupEnables(EnableState& to, const EnableState& from, const AttribGroup& group) {
     to.bits = (to.bits & ~group.enables) | (from.appBits & group.enables);
     to.appBits = (to.appBits & ~group.enables) | (from.appBits & group.enables);
@@ -335,6 +335,9 @@ void APIENTRY ExecPopClientAttrib(void) {
 bool CopyContextState(GLContext* destination, GLContext* source, uint32_t mask) {
     if (!source->device.procsReady) {
         return false;  // a context that was never current has no state yet
+    }
+    if (source == destination) {
+        return true;  // what it has still to take up is newer than its state
     }
     AttribStackRecord*& copied = destination->stacks.copied;
     if (!copied) {

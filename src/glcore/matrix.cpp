@@ -160,6 +160,8 @@ void NormalizeVector3(float out[3], const float in[3]) {
     double factor = 0;
     if (lengthSquared == 1) {
         factor = 1;
+    } else if (lengthSquared > 0 && !std::isnormal(float(lengthSquared))) {
+        factor = 1 / std::sqrt(lengthSquared);
     } else if (lengthSquared > 0) {
         // A first guess at 1 / length from the float's bits, then two Newton steps in one expression.
         const double guess = BitsFloat(0x5F375A00 - (FloatBits(float(lengthSquared)) >> 1));

@@ -69,7 +69,7 @@ static void ProjectionChanged(GLContext* context) {
     context->hw.generatedCodeDirty |= TnlDirtyProjection;
 }
 
-// The stacks of the modes that only need validation, with the state group that it belongs to.
+// The stack of a mode whose changes only need validation, and the group of state to validate.
 struct PlainStack {
     MatrixStack* stack;
     int32_t depth;
@@ -82,9 +82,6 @@ static PlainStack PlainStackOfMode(GLContext* context) {
     const GLenum mode = context->state.transform.matrixMode;
     if (mode == GL_TEXTURE) {
         return {&matrices.texture[context->state.texture.activeUnit], limits.textureStackDepth, DIRTY_TEXTURE};
-    }
-    if (mode == GL_COLOR) {
-        return {&matrices.color, limits.colorStackDepth, DIRTY_PIXEL};
     }
     return {&matrices.program[mode - GL_MATRIX0_ARB], limits.programStackDepth, DIRTY_PROGRAM};
 }

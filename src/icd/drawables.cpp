@@ -3,6 +3,7 @@
 #include <GL/wglext.h>
 
 #include <algorithm>
+#include <atomic>
 
 #include "context/context.h"
 #include "device/device.h"
@@ -130,6 +131,15 @@ void UnlockDrawable(DrawableBuffers* buffers) {
 
 // ---- Place and size ------------------------------------------------------------------------------------------------
 
+void MarkContextsDirty(DrawableRecord* drawable, uint32_t groups) {
+    for (WglContextRecord* record = drawable->attached; record; record = record->nextOnDrawable) {
+        ValidationState& validation = record->context->validation;
+        validation.dirtyGroups |= groups;
+        uint32_t expected = StateValid;  // a glBegin that comes between stays; its glEnd looks at the groups
+        std::atomic_ref(validation.beginState).compare_exchange_strong(expected, NeedsValidation);
+    }
+}
+
 static SIZE ScreenSize(HDC dc) {
     return {GetDeviceCaps(dc, HORZRES), GetDeviceCaps(dc, VERTRES)};
 }
@@ -148,7 +158,8 @@ void UpdateDrawableGeometry(DrawableRecord* drawable) {
         GetClientRect(drawable->window, &client);
     }
     BufferRecord& front = drawable->buffers.front;
-    if (front.address) {
+    if (front.address && (origin.x != drawable->x || origin.y != drawable->y)) {
+        MarkContextsDirty(drawable, DIRTY_DEPTH);  // they choose anew where they draw
         front.address += (origin.x - drawable->x) * front.bytesPerPixel + (origin.y - drawable->y) * front.pitchBytes;
     }
     drawable->x = origin.x;
@@ -246,10 +257,22 @@ bool AddSwapRect(DrawableBuffers* buffers, int x, int y, int width, int height) 
     return true;
 }
 
-void SetSwapRect(DrawableBuffers* buffers, int x, int y, int width, int height) {
-    buffers->owner->swapRect = {x, y, x + width, y + height};
+static void SetDrawnPart(DrawableBuffers* buffers, const RECT& part) {
+    buffers->owner->swapRect = part;
     buffers->owner->swapRectSet = true;
     buffers->updateClipList(buffers);
+}
+
+void SetSwapRect(DrawableBuffers* buffers, int x, int y, int width, int height) {
+    SetDrawnPart(buffers, {x, y, x + width, y + height});
+}
+
+WholeWindowClip::WholeWindowClip(DrawableBuffers* buffers) : buffers(buffers), drawnPart(buffers->owner->swapRect) {
+    SetDrawnPart(buffers, {0, 0, buffers->owner->width, buffers->owner->height});
+}
+
+WholeWindowClip::~WholeWindowClip() {
+    SetDrawnPart(buffers, drawnPart);
 }
 
 BOOL WINAPI DrvSwapBuffers(HDC dc) {

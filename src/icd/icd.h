@@ -277,6 +277,8 @@ template <class Function> void ForEachDrawable(Function function) {
     }
 }
 
+// Marks groups of state of all its contexts, with which other threads may be drawing.
+void MarkContextsDirty(DrawableRecord* drawable, uint32_t groups);
 // Reads the window's place and size anew, under the drawable's lock.
 void UpdateDrawableGeometry(DrawableRecord* drawable);
 // The same; re-creates the buffers and tells the contexts when the size changed. Not under the drawable's lock.
@@ -286,6 +288,15 @@ void RefreshDrawable(DrawableRecord* drawable);
 bool AddSwapRect(DrawableBuffers* buffers, int x, int y, int width, int height);
 // Sets the part that contexts draw to.
 void SetSwapRect(DrawableBuffers* buffers, int x, int y, int width, int height);
+// While it lives, the clip list covers all that is visible of the window: a clear and a swap reach beyond the part that
+// contexts draw to. Under the drawable's lock.
+struct WholeWindowClip {
+    explicit WholeWindowClip(DrawableBuffers* buffers);
+    ~WholeWindowClip();
+    WholeWindowClip(const WholeWindowClip&) = delete;
+    DrawableBuffers* buffers;
+    RECT drawnPart;
+};
 
 // ---- Dispatch ------------------------------------------------------------------------------------------------------
 

@@ -19,7 +19,7 @@ static void InitSwBuffer(SwBuffer* buffer) {
     *buffer = {.attach = AttachSwBuffer, .detach = DetachSwBuffer};
 }
 
-// Changes the pixels of a rectangle, in the clip box of their context, by a function of the old value.
+// Changes the pixels of a rectangle by a function of the old value.
 template <class Pixel, class Function>
 static void ForEachPixel(const BufferRecord* record, int x0, int y0, int x1, int y1, Function function) {
     for (int y = y0; y < y1 && record->address; ++y) {  // there is none when memory was short
@@ -31,8 +31,12 @@ static void ForEachPixel(const BufferRecord* record, int x0, int y0, int x1, int
 struct Box {
     int x0, y0, x1, y1;
 };
-static Box ClipBox(const GLContext* context) {
+// What a clear fills: the scissor box or everything, never the viewport alone, which also bounds the clip box.
+static Box ClearBox(const GLContext* context) {
     const WindowTransform& window = context->window;
+    if (!(context->state.enable.bits & EnableScissorTest)) {
+        return {0, 0, window.drawableWidth, window.drawableHeight};
+    }
     return {window.clipBox.x0 - window.originX, window.clipBox.y0 - window.originY, window.clipBox.x1 - window.originX,
             window.clipBox.y1 - window.originY};
 }
@@ -117,7 +121,7 @@ static void ClearColorBuffer(SwColorBuffer* buffer) {
     const bool front = buffer == &context->buffers.front;
     const uint32_t mask = front ? MaskFront : MaskBack;
     LockBuffers(context, mask);
-    const Box box = ClipBox(context);  // which the lock may have brought up to date
+    const Box box = ClearBox(context);  // which the lock may have brought up to date
     SwClearColor(buffer, box.x0, box.y0, box.x1, box.y1);
     UnlockBuffers(context, mask);
 }
@@ -179,7 +183,7 @@ static void ClearDepthBuffer(SwDepthBuffer* buffer) {
         return;
     }
     LockBuffers(context, MaskDepth);
-    const Box box = ClipBox(context);
+    const Box box = ClearBox(context);
     SwClearDepth(buffer, box.x0, box.y0, box.x1, box.y1);
     UnlockBuffers(context, MaskDepth);
 }
@@ -219,7 +223,7 @@ static void ClearStencilBuffer(SwStencilBuffer* buffer) {
     GLContext* context = buffer->context;
     const StencilState& state = context->state.stencil;
     LockBuffers(context, MaskStencil);
-    const Box box = ClipBox(context);
+    const Box box = ClearBox(context);
     if (buffer->record->bytesPerPixel == 1) {
         const uint32_t value = state.clear & state.writeMask, keep = ~uint32_t(state.writeMask);
         ForEachPixel<uint8_t>(buffer->record, box.x0, box.y0, box.x1, box.y1,
@@ -253,7 +257,7 @@ static void ClearAccumBuffer(SwAccumBuffer* buffer) {
             Truncate<int16_t>(context->buffers.front.max[i] * context->state.accumClear[i] * buffer->scale[i]);
     }
     LockBuffers(context, MaskAccum);
-    const Box box = ClipBox(context);
+    const Box box = ClearBox(context);
     ForEachPixel<AccumPixel>(buffer->record, box.x0, box.y0, box.x1, box.y1, [=](AccumPixel) { return value; });
     UnlockBuffers(context, MaskAccum);
 }

@@ -171,6 +171,7 @@ TEST(Clear, OfTheFrontBufferSparesOtherWindows) {
     TestWindow other(onTop);
     const uint32_t covered = other.ScreenPixel(10, 10);
     glDrawBuffer(GL_FRONT);
+    glViewport(50, 50, 10, 10);  // bounds no clear
     glClearColor(0, 1, 1, 1);
     glClear(GL_COLOR_BUFFER_BIT);
     glFinish();
@@ -213,6 +214,7 @@ TEST(Clear, ReachesABitmapInMemory) {
         Sim::StorePixelFormat(dc, 1);
         HGLRC context = wglCreateContext(dc);
         ASSERT_TRUE(wglMakeCurrent(dc, context));
+        glViewport(20, 20, 10, 10);  // bounds no clear
         glClearColor(0, 1, 0, 1);
         glClear(GL_COLOR_BUFFER_BIT | GL_DEPTH_BUFFER_BIT | GL_STENCIL_BUFFER_BIT | GL_ACCUM_BUFFER_BIT);
         glEnable(GL_SCISSOR_TEST);
@@ -230,6 +232,30 @@ TEST(Clear, ReachesABitmapInMemory) {
         DeleteObject(bitmap);
         DeleteDC(dc);
     }
+}
+
+TEST(Clear, LeavesABitmapOfAnotherDepthAlone) {
+    HDC dc = CreateCompatibleDC(nullptr);
+    uint8_t* pixels = nullptr;
+    const auto makeBitmap = [&](WORD bits) {
+        BITMAPINFO info = {{sizeof info.bmiHeader, 100, 50, 1, bits}};
+        return CreateDIBSection(dc, &info, DIB_RGB_COLORS, reinterpret_cast<void**>(&pixels), nullptr, 0);
+    };
+    const HBITMAP deep = makeBitmap(32), flat = makeBitmap(8);
+    const HGDIOBJ former = SelectObject(dc, deep);
+    Sim::StorePixelFormat(dc, 1);
+    const HGLRC context = wglCreateContext(dc);
+    SelectObject(dc, flat);
+    ASSERT_TRUE(wglMakeCurrent(dc, context));
+    glClearColor(1, 1, 1, 1);
+    glClear(GL_COLOR_BUFFER_BIT | GL_DEPTH_BUFFER_BIT);
+    EXPECT_EQ(std::count(pixels, pixels + 100 * 50, 0), 100 * 50);
+    wglMakeCurrent(nullptr, nullptr);
+    wglDeleteContext(context);
+    SelectObject(dc, former);
+    DeleteObject(deep);
+    DeleteObject(flat);
+    DeleteDC(dc);
 }
 
 TEST(Clear, ManyInARowNeedNoPrimitive) {

@@ -52,6 +52,20 @@ TEST_P(Supersampling, SmoothsEdgesOfWhatIsShown) {
     }
 }
 
+// Many programs let their context go before they swap.
+TEST_P(Supersampling, ShowsWhatAFormerContextDrew) {
+    Sim::SetChip(GetParam().chip);
+    TestWindow window({.client = {0, 0, 256, 256}, .pixelFormat = GetParam().format});
+    for (const float red : {1, 0}) {
+        wglMakeCurrent(window.dc, window.context);
+        glClearColor(red, 1, 0, 1);
+        glClear(GL_COLOR_BUFFER_BIT);
+        wglMakeCurrent(nullptr, nullptr);
+        SwapBuffers(window.dc);
+        EXPECT_EQ(window.ScreenPixel(9, 9), red == 1 ? 0xFFFF00u : 0x00FF00u);
+    }
+}
+
 // There is nothing to smooth in a window without width; it comes back whole.
 TEST_P(Supersampling, OutlivesAnEmptyWindow) {
     Sim::SetChip(GetParam().chip);

@@ -75,6 +75,19 @@ TEST(Surfaces, FollowTheWindow) {
     EXPECT_EQ(back.height, 600);
 }
 
+TEST(Surfaces, FollowTheWindowWithItsFrontBuffer) {
+    Sim::SetChip(7);
+    TestWindow window;
+    glDrawBuffer(GL_FRONT);
+    for (int i = 0; i < 2; ++i) {
+        SetWindowPos(window.window, nullptr, 300 * i, 100 * i, 0, 0, SWP_NOSIZE);
+        glRectf(-1, -1, 1, 1);
+        glFinish();
+        EXPECT_EQ(window.ScreenPixel(0, 0), 0xFFFFFFu);
+        EXPECT_EQ(window.ScreenPixel(255, 255), 0xFFFFFFu);
+    }
+}
+
 // Whatever a program calls first after its window shrank, it draws inside the new surfaces.
 TEST(Surfaces, FollowTheWindowAfterAFlush) {
     TestWindow window;
@@ -113,6 +126,25 @@ TEST(Surfaces, ServeAContextWhoseFirstWindowIsGone) {
     ASSERT_TRUE(wglMakeCurrent(next.dc, window.context));
     DrawFrame(next, 1, 0, 0);
     EXPECT_EQ(next.ScreenPixel(100, 100), 0xFF0000u);
+}
+
+// Stencil gets its room in the depth buffer's words when a context first uses it.
+TEST(Surfaces, ServeContextsWithAndWithoutStencil) {
+    Sim::SetChip(7);
+    TestWindow window;
+    const HGLRC withStencil = wglCreateContext(window.dc);
+    for (int frame = 0; frame < 3; ++frame) {
+        wglMakeCurrent(window.dc, window.context);
+        glClear(GL_COLOR_BUFFER_BIT | GL_DEPTH_BUFFER_BIT | GL_STENCIL_BUFFER_BIT);
+        wglMakeCurrent(window.dc, withStencil);
+        glEnable(GL_STENCIL_TEST);
+        glStencilFunc(GL_EQUAL, 0, 0xFF);
+        glStencilOp(GL_KEEP, GL_KEEP, GL_INCR);
+        glRectf(-1, -1, 1, 1);
+        SwapBuffers(window.dc);
+        EXPECT_EQ(window.ScreenPixel(100, 100), 0xFFFFFFu) << frame;
+    }
+    wglDeleteContext(withStencil);
 }
 
 TEST(Surfaces, SurviveAResizeWhileAnotherThreadDraws) {
@@ -261,6 +293,7 @@ TEST(Surfaces, FallBackToSystemMemory) {
     TestWindow window;
     glEnable(GL_STENCIL_TEST);
     glClear(GL_DEPTH_BUFFER_BIT | GL_STENCIL_BUFFER_BIT);
+    glViewport(100, 100, 50, 50);  // bounds neither the clear nor the swap
     DrawFrame(window, 0, 1, 0);
     EXPECT_EQ(window.ScreenPixel(0, 0), 0x00FF00u);
     EXPECT_EQ(window.ScreenPixel(255, 255), 0x00FF00u);

@@ -40,6 +40,27 @@ TEST_F(FlipTest, ExchangesTwoImages) {
     EXPECT_EQ(Sim::CallCount("IDirectDrawSurface7::Blt"), blits);
 }
 
+TEST_F(FlipTest, DrawsToTheImageThatIsMeant) {
+    TestWindow window(WholeScreen);
+    const auto fill = [](float red, float green) {
+        glColor3f(red, green, 0);
+        glRectf(-1, -1, 1, 1);
+        glFinish();
+    };
+    for (const float green : {0, 1, 0}) {
+        fill(1, green);
+        SwapBuffers(window.dc);
+        EXPECT_EQ(Sim::ScreenPixel(500, 500), green == 1 ? 0xFFFF00u : 0xFF0000u);
+    }
+    glDrawBuffer(GL_FRONT);
+    for (int i = 0; i < 2; ++i) {
+        SwapBuffers(window.dc);
+        EXPECT_NE(Sim::ScreenPixel(500, 500), 0x00FF00u);
+        fill(0, 1);
+        EXPECT_EQ(Sim::ScreenPixel(500, 500), 0x00FF00u);
+    }
+}
+
 TEST_F(FlipTest, WaitsForTheRetraceWhenAsked) {
     TestWindow window(WholeScreen);
     auto setInterval = ExtensionProc<BOOL(WINAPI*)(int)>("wglSwapIntervalEXT");

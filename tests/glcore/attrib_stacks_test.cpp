@@ -333,6 +333,7 @@ TEST(ContextCopies, GiveTheStateOfTheGroups) {
     EXPECT_TRUE(wglCopyContext(first, fresh, all));
     EXPECT_TRUE(wglCopyContext(first, used, GL_FOG_BIT));
     EXPECT_TRUE(wglCopyContext(first, used, GL_POINT_BIT));
+    EXPECT_TRUE(wglCopyContext(used, used, GL_POINT_BIT));
     glFogf(GL_FOG_END, 99);  // too late for the copies
     wglMakeCurrent(window.dc, fresh);
     EXPECT_EQ(Differences(state, TakeSnapshot()), "");

@@ -222,34 +222,6 @@ TEST_P(StateChanges, ComeBackAfterAnotherWindowDrew) {
     }
 }
 
-// Its words hold stencil values from their first use on, whichever context uses them.
-TEST_P(StateChanges, ContextsShareTheDepthBufferOfAWindow) {
-    TestWindow elsewhere({.client = {100, 0, 164, 64}, .className = "Elsewhere"});
-    glEnable(GL_STENCIL_TEST);
-    TestWindow window({.client = {0, 0, 64, 64}});
-    const HGLRC contexts[] = {window.context, wglCreateContext(window.dc), elsewhere.context};
-    const auto draw = [&](HGLRC context, GLenum function, uint32_t color) {
-        ASSERT_TRUE(wglMakeCurrent(window.dc, context));
-        glEnable(GL_DEPTH_TEST);
-        glDepthFunc(function);
-        glColor3ub(GLubyte(color >> 16), GLubyte(color >> 8), GLubyte(color));
-        glRectf(-1, -1, 1, 1);
-        EXPECT_EQ(DrawnPicture().Count(color), 64 * 64);
-    };
-    for (HGLRC usesStencil : {HGLRC(), contexts[0], contexts[1]}) {
-        if (usesStencil) {
-            wglMakeCurrent(window.dc, usesStencil);
-            glEnable(GL_STENCIL_TEST);
-        }
-        draw(contexts[0], GL_ALWAYS, 0xFFFFFF);
-        draw(contexts[1], GL_EQUAL, 0xFF0000);
-        draw(contexts[0], GL_EQUAL, 0x00FF00);
-    }
-    draw(contexts[2], GL_EQUAL, 0x0000FF);
-    wglMakeCurrent(nullptr, nullptr);
-    wglDeleteContext(contexts[1]);
-}
-
 TEST_P(StateChanges, ContextsTakeTurnsWithTheirOwnStates) {
     TestWindow first({.client = {0, 0, 64, 64}});
     glEnable(GL_BLEND);

@@ -115,7 +115,9 @@ TEST(MatrixArithmetic, Normalizes) {
                                 {0, 0, 0, 0, 0, 0},
                                 {0, 0, 1, 0, 0, 1},
                                 {1e-10f, 0, 0, 1, 0, 0},
-                                {0, -1e15f, 0, 0, -1, 0}};
+                                {0, -1e15f, 0, 0, -1, 0},
+                                {1e-25f, 0, 0, 1, 0, 0},  // the squares are no floats any more
+                                {0, -1e25f, 0, 0, -1, 0}};
     for (const float* v : vectors) {
         float out[3];
         NormalizeVector3(out, v);
