@@ -488,6 +488,7 @@ void PrepareHwClear(GLContext* context) {
     PrepareOperation(context);
     DeviceState& device = context->device;
     TakeUpNewBuffers(context);
+    ValidatePending(context);
     if (device.fullStateRequest) {
         EmitFullHwState(context);
     }
