@@ -5,6 +5,7 @@
 #include "device/chip.h"
 #include "device/command_queue.h"
 #include "device/escapes.h"
+#include "device/fsaa.h"
 #include "device/stereo.h"
 #include "hwback/hwback.h"
 
@@ -249,7 +250,7 @@ void InitEngine3D(GLContext* context) {
     device.coarseZOn = Config.coarseZ && !(ChipFamily < 2048 && AppHwFlags & HwNoCoarseZ1024);
     device.coarseZValid = device.coarseZOn;
     device.fsaaOn = context->buffers.drawable->supersampled.surface != nullptr;
-    device.fsaaImageState = 9;
+    device.fsaaImageState = FsaaSupersampled;
     BuildImage(context, context->hw.built);
     SetUpEngineStereo(context);
     SendImage(context, context->hw.built);

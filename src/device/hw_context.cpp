@@ -254,7 +254,8 @@ bool LoseCurrentHw(GLContext* context) {
 
 // ---- Window changes ------------------------------------------------------------------------------------------------
 
-void UpdateViewportInsideFlag(GLContext* context) {
+// Keeps the flag that says whether spans need the clip box.
+static void UpdateViewportInsideFlag(GLContext* context) {
     WindowTransform& window = context->window;
     const ViewportState& viewport = context->state.viewport;
     const int64_t x = int64_t(window.originX) + viewport.x, y = int64_t(window.originY) + viewport.y;

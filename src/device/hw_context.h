@@ -15,8 +15,6 @@ bool NotifyResizeHw(GLContext* context);
 bool HwApplyViewport(GLContext* context);
 void HwApplyScissor(GLContext* context);
 
-// Keeps the flag that says whether spans need the clip box.
-void UpdateViewportInsideFlag(GLContext* context);
 // Tells the engine where it finds a front buffer that is drawn to, which is only known while it is locked.
 void FollowFrontBuffer(GLContext* context);
 // On the chips that want colour buffers on 8-pixel boundaries the rest of a front buffer's address moves into the

@@ -6,14 +6,9 @@
 #include "hwback/hwback.h"
 #include "hwback/validators.h"
 
-static void HwFlush(GLContext* context) {
-    FlushCommandBuffer(context);
-}
-
 void InstallHwContextProcs(GLContext* context) {
     ContextProcs& procs = context->procs;
-    procs.flush = HwFlush;
-    procs.finish = HwFlush;
+    procs.flush = procs.finish = FlushCommandBuffer;
     procs.validate = ValidateHwState;
     procs.applyScissor = HwApplyScissor;
     procs.applyViewport = HwApplyViewport;

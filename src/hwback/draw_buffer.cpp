@@ -113,8 +113,8 @@ static void BuildCoarseZ(GLContext* context, uint32_t base) {
     if (!coarse.address || !context->device.coarseZOn) {
         return;
     }
-    constexpr uint32_t modes[] = {0, 1u << 28, 0, 1u << 28 | 1u << 30, 1u << 30};
-    image[REG_BUFCTL] = (image[REG_BUFCTL] & ~(1u << 28 | 1u << 30)) | modes[Config.coarseZMode % 5];
+    constexpr uint32_t modes[] = {0, BUFCTL_TEST_COARSE_Z, 0, BUFCTL_TEST_COARSE_Z | 1u << 30, 1u << 30};
+    image[REG_BUFCTL] = (image[REG_BUFCTL] & ~(BUFCTL_TEST_COARSE_Z | 1u << 30)) | modes[Config.coarseZMode % 5];
     const auto pitch = uint32_t(coarse.pitchBytes);
     const uint32_t words[] = {
         uint32_t(reinterpret_cast<uintptr_t>(coarse.address)) - base,
