@@ -83,6 +83,24 @@ TEST_F(FlipTest, ComesBackAfterALoss) {
     EXPECT_EQ(Sim::ScreenPixel(500, 500), 0x00FF00u);
 }
 
+// The other window gives its own back buffer up; the end of every test looks for surfaces that are left.
+TEST_F(FlipTest, BeginsWhenTheModeChanges) {
+    TestWindow other({.className = "Other"}), window(WholeScreen);
+    Sim::ChangeScreenMode(1024, 768, Sim::ScreenFormat::Rgb565);
+    const int flips = Sim::CallCount("IDirectDrawSurface7::Flip");
+    Draw(window, 1, 0);
+    EXPECT_EQ(Sim::CallCount("IDirectDrawSurface7::Flip"), flips + 1);
+    EXPECT_EQ(Sim::ScreenPixel(500, 500), 0xFF0000u);
+}
+
+TEST_F(FlipTest, SharesItsImagesWithOtherWindows) {
+    TestWindow window(WholeScreen), other({.className = "Other"});
+    SwapBuffers(other.dc);
+    wglMakeCurrent(window.dc, window.context);
+    Draw(window, 1, 0);
+    EXPECT_EQ(Sim::ScreenPixel(500, 500), 0xFF0000u);
+}
+
 TEST_F(FlipTest, MayEndWithTheLibrary) {
     TestWindow window(WholeScreen);
     wglMakeCurrent(nullptr, nullptr);
