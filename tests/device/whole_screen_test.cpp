@@ -200,4 +200,21 @@ TEST_F(FlipTest, SwitchesTheSecondEyeOffAndOn) {
     EXPECT_EQ(CountImages(0x0000FF), 4);
 }
 
+TEST_F(FlipTest, TakesUpChangedStereoSettings) {
+    constexpr uint32_t settingsChanged = 2, ownsScreen = 4, stereoShown = 1 << 5, stereoScale = 0x8AF0;
+    constexpr uint32_t three = 0x40400000;  // as a float
+    Sim::SetChip(7);
+    Sim::SetDriverValue("StereoMode", 1);
+    TestWindow window(WholeScreen);
+    Draw(window, 1, 0);
+    Sim::SetDriverValue("SScale", 3);
+    Sim::SetDriverValue("SeeThrough", 1);
+    Sim::SetShareWords(settingsChanged | ownsScreen, stereoShown);
+    Draw(window, 1, 0);
+    glFinish();
+    EXPECT_EQ(Sim::Register(stereoScale), three);
+    SwapBuffers(window.dc);  // every frame starts from black now
+    EXPECT_EQ(Sim::ScreenPixel(500, 500), 0u);
+}
+
 }  // namespace
