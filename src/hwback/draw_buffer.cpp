@@ -1,8 +1,5 @@
 // Where the chip draws: the colour buffer with its format and masks, the depth buffer and its coarse companion.
-#include "device/buffers.h"
-#include "device/chip.h"
-#include "device/fsaa.h"
-#include "device/hw_context.h"
+#include "device/device.h"
 #include "glcore/glcore.h"
 #include "hwback/hwback.h"
 #include "hwback/validators.h"
