@@ -107,6 +107,10 @@ bool HwApplyViewport(GLContext* context);
 void HwApplyScissor(GLContext* context);
 // The process's address of video memory's first byte: chip addresses count from there.
 uint32_t GetPrimaryOffset();
+// The byte offset in video memory of an address, with the first byte as the context knows it.
+inline uint32_t VideoMemoryOffset(const GLContext* context, const void* address) {
+    return uint32_t(reinterpret_cast<uintptr_t>(address)) - context->device.bufferAddressBase;
+}
 // On the chips that want colour buffers on 8-pixel boundaries the rest of a front buffer's address moves into the
 // vertices.
 void SetBufferBaseOffset(GLContext* context, bool toFront);
