@@ -266,7 +266,7 @@ void InstallPrimaryBufferProcs(DrawableBuffers* buffers) {
     front->lock = LockPrimaryBuffer;
     front->unlock = UnlockPrimaryBuffer;
     front->release = FreePrimaryBuffer;
-    const bool lost = Primary.surface && Primary.surface->IsLost() == DDERR_SURFACELOST;
+    const bool lost = Primary.surface && Primary.surface->IsLost() != DD_OK;
     if (lost) {
         RestorePrimarySurface(buffers);
     } else if (Primary.surface || CreatePrimary(buffers)) {
