@@ -1,6 +1,5 @@
 // The command stream: the framing of primitives, and its submission.
 #include "context/context.h"
-#include "device/chip.h"
 #include "device/command_queue.h"
 #include "device/dump.h"
 #include "device/escapes.h"
@@ -194,7 +193,9 @@ void EndPrimAgp(GLContext* context, bool immediate) {
     const auto bytes = uint32_t(agp.cursor - agp.dataStart) * 4;
     device.openState = 0;
     if (bytes == 0 || (agp.reservedBlock && agp.indexCount == 0)) {
-        device.queue.cursor = agp.reservedBlock ? agp.reservedBlock : device.queue.cursor;
+        if (agp.reservedBlock) {
+            device.queue.cursor = agp.reservedBlock;
+        }
         agp.reservedBlock = nullptr;
         agp.indexCount = 0;
         context->geometry.batch.writeLimit = nullptr;

@@ -2,7 +2,6 @@
 #include <algorithm>
 
 #include "context/context.h"
-#include "device/engine.h"
 #include "device/fsaa.h"
 #include "device/stereo.h"
 #include "device/surfaces.h"
