@@ -6,7 +6,6 @@
 #include "context/context.h"
 #include "device/blit2d.h"
 #include "device/clears.h"
-#include "device/fsaa.h"
 #include "device/surfaces.h"
 #include "hwback/hwback.h"
 #include "icd/entries.h"

@@ -6,8 +6,6 @@
 
 #include "context/context.h"
 #include "device/blit2d.h"
-#include "device/chip.h"
-#include "device/fsaa.h"
 #include "device/stereo.h"
 #include "glcore/glcore.h"
 #include "hwback/hwback.h"

@@ -1,6 +1,5 @@
 // The command stream: the framing of primitives, and its submission.
 #include "context/context.h"
-#include "device/chip.h"
 #include "device/command_queue.h"
 #include "device/dump.h"
 #include "device/escapes.h"

@@ -2,7 +2,6 @@
 
 #include "arrays/arrays.h"
 #include "context/context.h"
-#include "device/chip.h"
 #include "device/command_queue.h"
 #include "device/escapes.h"
 #include "device/fsaa.h"

@@ -140,6 +140,7 @@ static void ShowOnPrimary(DrawableBuffers* buffers) {
     FollowPrimary(&buffers->front);
     SetFrontAddress(buffers);
     if (ExclusiveFlipMode) {
+        DetachFlipSurfaces(buffers);  // or what it had as an ordinary window
         FollowPrimary(&buffers->back);
         AttachFlipSurfaces(buffers);
     }

@@ -1,6 +1,5 @@
 // The register writes that precede a primitive: everything, what changed, or nothing when the open packet can go on.
 #include "device/device.h"
-#include "device/fsaa.h"
 #include "hwback/hwback.h"
 #include "hwback/tnl_registers.h"
 #include "hwback/validators.h"
@@ -395,7 +394,7 @@ static void SetUpPrimitive(GLContext* context, uint32_t code) {
     HwState& hw = context->hw;
     hw.reopenRequest = false;
     hw.setUpForPolygons = DrawsPolygons(context);
-    if (device.fsaaOn && device.fsaaImageState & FsaaInBackBuffer) {
+    if (device.fsaaOn) {
         FsaaExpandForHw(context);
     }
     device.openCode = uint8_t(code);

@@ -1,5 +1,5 @@
 // Whether the chip transforms vertices, and what the driver computes for it all the same.
-#include "device/chip.h"
+#include "device/device.h"
 #include "hwback/hwback.h"
 #include "hwback/validators.h"
 
