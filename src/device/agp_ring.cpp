@@ -3,7 +3,6 @@
 #include <algorithm>
 
 #include "context/context.h"
-#include "device/chip.h"
 #include "device/command_queue.h"
 #include "device/engine.h"
 #include "device/escapes.h"

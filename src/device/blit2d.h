@@ -23,8 +23,3 @@ constexpr uint32_t CopyControl(int bytesPerPixel) {
 }
 // Room must have been made for it.
 void Write2DCommand(GLContext* context, const Blit2DCommand& command);
-
-// The byte offset in video memory of an address.
-inline uint32_t VideoMemoryOffset(const GLContext* context, const void* address) {
-    return uint32_t(reinterpret_cast<uintptr_t>(address)) - context->device.bufferAddressBase;
-}

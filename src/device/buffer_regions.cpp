@@ -6,8 +6,8 @@
 #include "context/context.h"
 #include "device/blit2d.h"
 #include "device/clears.h"
-#include "device/fsaa.h"
 #include "device/surfaces.h"
+#include "hwback/hwback.h"
 #include "icd/entries.h"
 
 enum RegionType : uint32_t { RegionFront, RegionBack, RegionDepth, RegionStencil, RegionTypeCount };
@@ -255,7 +255,7 @@ void APIENTRY glReadBufferRegion(GLuint name, GLint x, GLint y, GLsizei width, G
     context->procs.finishEngine(context);
     const Magnification by = RegionMagnification(context, region->type);
     RegionCopy copy = {.width = width * by.x, .height = height * by.y};
-    AllocRegionStorage(region, copy.width, copy.height, buffer->surface != nullptr);
+    AllocRegionStorage(region, copy.width, copy.height, buffer->surface && ChipDraws(context));
     if (region->pixels && PlaceInWindow(context, region->type, &copy, x, y)) {
         CopyRegion(context, region, buffer, copy, false);
     }

@@ -97,6 +97,7 @@ static void FollowSize(GLContext* context, int width, int height) {
         }
         window.drawableWidth = width;
         window.drawableHeight = height;
+        MarkDirty(context, DIRTY_SCISSOR | DIRTY_VIEWPORT);
     } else if (ApplicationId == AppPersDraw) {
         position[0] = window.originXF;
         position[1] = window.originYF + (window.yInverted ? float(height) - window.epsilon : 0);

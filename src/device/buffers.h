@@ -3,9 +3,6 @@
 
 #include "device/device.h"
 
-// The process's address of video memory's first byte: chip addresses count from there.
-uint32_t GetPrimaryOffset();
-
 void MakeCurrentGeneric(GLContext* context);
 void LoseCurrentGeneric(GLContext* context);
 // Takes up a changed window; false when a buffer object can't.

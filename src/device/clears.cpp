@@ -6,8 +6,7 @@
 
 #include "context/context.h"
 #include "device/blit2d.h"
-#include "device/chip.h"
-#include "device/fsaa.h"
+#include "device/stereo.h"
 #include "glcore/glcore.h"
 #include "hwback/hwback.h"
 #include "swrast/swrast.h"
@@ -135,18 +134,17 @@ static void WriteClearTargets(GLContext* context, const HwClear& clear, int* xOf
     }
 }
 
-constexpr uint32_t UpdateCoarseZ = 1u << 27, TestCoarseZ = 1u << 28;
-
 // From now on the engine rejects blocks by the coarse depth buffer, or no longer.
 static void SetCoarseZ(GLContext* context, bool valid) {
     if (context->device.coarseZValid == valid) {
         return;
     }
     context->device.coarseZValid = valid;
-    const uint32_t bits = !valid ? 0 : Config.coarseZMode & 1 ? UpdateCoarseZ | TestCoarseZ : UpdateCoarseZ;
+    constexpr uint32_t update = BUFCTL_UPDATE_COARSE_Z, test = BUFCTL_TEST_COARSE_Z;
+    const uint32_t bits = !valid ? 0 : Config.coarseZMode & 1 ? update | test : update;
     for (RegisterImage* image : {&context->hw.built, &context->hw.sent}) {
         uint32_t& control = (*image)[REG_BUFCTL];
-        control = (control & ~(UpdateCoarseZ | TestCoarseZ)) | bits;
+        control = (control & ~(update | test)) | bits;
     }
     context->hw.dirty |= REG_DIRTY_BUFCTL;
 }
@@ -159,7 +157,7 @@ void GiveUpCoarseZ(GLContext* context) {
 // So that what is drawn updates the coarse depth buffer.
 static void WriteCoarseZ(GLContext* context) {
     const RegisterImage& image = context->hw.built;
-    WriteRegister(context, REG_BUFCTL, image[REG_BUFCTL] | UpdateCoarseZ);
+    WriteRegister(context, REG_BUFCTL, image[REG_BUFCTL] | BUFCTL_UPDATE_COARSE_Z);
     for (uint32_t i = 0; i < 4; ++i) {
         WriteRegister(context, REG_COARSE_Z + i * 4, image[REG_COARSE_Z + i * 4]);
     }
@@ -253,7 +251,7 @@ static void WriteClearQuad(GLContext* context, const ClearRect& rect, float dept
 }
 
 static void BuildHwClearPacket(GLContext* context, const HwClear& clear) {
-    constexpr uint32_t colorMaskOn = 1u << 14, depthMaskOn = 1u << 11;
+    constexpr uint32_t colorMaskOn = ENABLE1_COLOR_MASK, depthMaskOn = ENABLE1_DEPTH_MASK;
     const RegisterImage& image = context->hw.built;
     const bool masked = image[REG_ENABLE1] & colorMaskOn;
     const bool packed = clear.kind & ClearPackedKind;
@@ -261,14 +259,15 @@ static void BuildHwClearPacket(GLContext* context, const HwClear& clear) {
     const uint32_t wordMask =
         (clear.kind & ClearDepthKind ? 0xFFFFFFu : 0u) | (clear.kind & ClearStencilKind ? stencilMask : 0u);
 
-    uint32_t enable0 = 0, enable1 = ClearEnable1(clear.kind) | (context->visual.stereoActive ? 8u : 0u);
+    uint32_t enable0 = 0, enable1 = ClearEnable1(clear.kind);
+    SetBits(enable1, ENABLE1_STEREO, context->visual.stereoActive);
     if (clear.kind & ClearColorKind) {
         if (masked && image[REG_COLOR_MASK] == 0xFF000000) {
             return;
         }
         enable1 = (enable1 & ~depthMaskOn) | (masked ? colorMaskOn : 0u);
     } else {
-        enable0 = packed ? 0x500000 : 0x100000;
+        enable0 = packed ? ENABLE0_DEPTH_WRITE | ENABLE0_STENCIL : uint32_t(ENABLE0_DEPTH_WRITE);
         enable1 |= colorMaskOn;
         enable1 = packed && wordMask != 0xFFFFFFFF ? enable1 | depthMaskOn : enable1 & ~depthMaskOn;
     }
@@ -276,7 +275,7 @@ static void BuildHwClearPacket(GLContext* context, const HwClear& clear) {
     PrepareOperation(context);
     if (ChipFamily == 2048) {
         WriteRegister(context, REG_BUFCTL2, image[REG_BUFCTL2]);
-        WriteRegister(context, REG_BUFCTL, image[REG_BUFCTL] | 0x60000);
+        WriteRegister(context, REG_BUFCTL, image[REG_BUFCTL] | BUFCTL_POLYGON_MODE);
     }
     WriteRegister(context, REG_ENABLE0, enable0);
     WriteRegister(context, REG_ENABLE1, enable1);
@@ -330,11 +329,9 @@ static void FinishClear(GLContext* context) {
     }
 }
 
-// The stereo settings changed: the next colour clear leaves nothing of the old image.
 static ClearRect ColorClearRect(const GLContext* context) {
-    constexpr uint32_t clearEverything = 1u << 8;
-    if (StereoFlags & clearEverything) {
-        StereoFlags &= ~clearEverything;
+    if (StereoFlags & StereoClearAll) {
+        StereoFlags &= ~StereoClearAll;
         return {0, 0, context->window.drawableWidth, context->window.drawableHeight};
     }
     return WindowRect(context);
@@ -489,6 +486,7 @@ void PrepareHwClear(GLContext* context) {
     PrepareOperation(context);
     DeviceState& device = context->device;
     TakeUpNewBuffers(context);
+    ValidatePending(context);
     if (device.fullStateRequest) {
         EmitFullHwState(context);
     }

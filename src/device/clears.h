@@ -26,8 +26,6 @@ void GiveUpCoarseZ(GLContext* context);
 // Makes both images of a flip chain black, before there is any state.
 void ClearFlipImages(GLContext* context);
 
-// The chip's unsigned float; 0 for what is too small for it.
-uint32_t EncodeDepthFloat(float value, int exponentBits, int mantissaBits);
 // The image of a depth in the context's depth words.
 uint32_t EncodeDepth(const GLContext* context, double depth);
 

@@ -4,7 +4,6 @@
 #include <algorithm>
 
 #include "context/context.h"
-#include "device/chip.h"
 #include "device/escapes.h"
 #include "texture/texture.h"
 

@@ -55,7 +55,6 @@ extern int QueueContextCount;
 
 // Counts down the processes that have yet to take up a mode change.
 void CountModeChange(SharedQueueBlock* shared);
-bool SharesEngine(const GLContext* context);  // more than one process is registered
 
 // Buffers were made anew: the display driver hears of it with the next flush.
 extern bool BuffersRevalidated;

@@ -1,9 +1,9 @@
 // The command stream: the framing of primitives, and its submission.
 #include "context/context.h"
-#include "device/chip.h"
 #include "device/command_queue.h"
 #include "device/dump.h"
 #include "device/escapes.h"
+#include "glcore/glcore.h"
 #include "hwback/hwback.h"
 #include "icd/icd.h"
 
@@ -193,7 +193,9 @@ void EndPrimAgp(GLContext* context, bool immediate) {
     const auto bytes = uint32_t(agp.cursor - agp.dataStart) * 4;
     device.openState = 0;
     if (bytes == 0 || (agp.reservedBlock && agp.indexCount == 0)) {
-        device.queue.cursor = agp.reservedBlock ? agp.reservedBlock : device.queue.cursor;
+        if (agp.reservedBlock) {
+            device.queue.cursor = agp.reservedBlock;
+        }
         agp.reservedBlock = nullptr;
         agp.indexCount = 0;
         context->geometry.batch.writeLimit = nullptr;
@@ -324,9 +326,13 @@ void PrepareOperation(GLContext* context) {
     }
 }
 
+// Another thread may make the buffers anew at any time. From then on nothing reaches the engine, until the context's
+// own thread comes here and chooses everything again.
 void TakeUpNewBuffers(GLContext* context) {
     if (context->device.dropQueue) {
+        DrawableLock lock(context->buffers.drawable);
         FlushCommandBuffer(context);
+        context->device.dropQueue = false;
     }
     // The window's new size too: the old one may reach beyond the new surfaces.
     if (context->allocator.owner->resized) {
@@ -353,8 +359,10 @@ void FlushCommandBuffer(GLContext* context) {
     DrawableLock lock(drawable);  // its surfaces stay until the engine has the commands
     const bool hadCommands = queue.cursor != queue.base;
     if (device.dropQueue || drawable->owner->windowGone) {
-        device.dropQueue = false;
         EmptyQueue(device);
+    }
+    if (device.dropQueue) {
+        MarkDirty(context, DIRTY_ALL);
     }
     if (BuffersRevalidated && (hadCommands || !device.bufferMode)) {
         BuffersRevalidated = false;

@@ -5,7 +5,8 @@
 #include "device/clears.h"
 #include "swrast/swrast.h"
 
-uint32_t EncodeDepthFloat(float value, int exponentBits, int mantissaBits) {
+// The chip's unsigned float; 0 for what is too small for it.
+static uint32_t EncodeDepthFloat(float value, int exponentBits, int mantissaBits) {
     const uint32_t bits = FloatBits(value);
     const int exponent = (1 << (exponentBits - 1)) + int(bits >> 23 & 0xFF) - 127;
     if (value <= 0 || exponent < 0) {
@@ -62,13 +63,22 @@ void ChooseDepthFormat(GLContext* context, SwDepthBuffer* buffer) {
     }
 }
 
-// Makes room for the stencil value above every depth value.
-static void ConvertDepthWords(GLContext* context, const BufferRecord& depth) {
+// Makes room for the stencil value above every depth value of the window, once.
+static void ConvertDepthWords(GLContext* context) {
+    bool& converted = context->buffers.drawable->stencilInDepth;
+    const BufferRecord* depth = context->buffers.depth.record;
+    if (converted) {
+        return;
+    }
+    converted = true;
+    if (!depth || !depth->surface) {
+        return;
+    }
     context->procs.finishEngine(context);
     LockBuffers(context, MaskDepth);
-    for (int y = 0; y < depth.height; ++y) {
-        auto* row = reinterpret_cast<uint32_t*>(depth.address + y * depth.pitchBytes);
-        for (int x = 0; x < depth.width; ++x) {
+    for (int y = 0; y < depth->height; ++y) {
+        auto* row = reinterpret_cast<uint32_t*>(depth->address + y * depth->pitchBytes);
+        for (int x = 0; x < depth->width; ++x) {
             row[x] >>= 2;
         }
     }
@@ -81,12 +91,7 @@ void EnableStencilInDepthBuffer(GLContext* context) {
         !context->visual.hasStencil || device.depthWords != DepthWords::Word32) {
         return;
     }
-    const BufferRecord* depth = context->buffers.depth.record;
-    bool& converted = context->buffers.drawable->stencilInDepth;
-    if (depth && depth->surface && !converted) {
-        ConvertDepthWords(context, *depth);
-    }
-    converted = true;
+    ConvertDepthWords(context);
     const bool shortExponent = AppHwFlags & HwShortDepthExponent;
     const uint32_t format2048 = shortExponent ? 0x05F00000 : 0x01F00000;
     const uint32_t format1024 = shortExponent ? 0x00D00000 : 0x00B00000;
@@ -100,12 +105,9 @@ void EnableStencilInDepthBuffer(GLContext* context) {
 }
 
 void FollowDepthWords(GLContext* context) {
-    const BufferRecord* depth = context->buffers.depth.record;
-    bool& converted = context->buffers.drawable->stencilInDepth;
-    if (converted) {
+    if (context->device.depthWords == DepthWords::WithStencil) {
+        ConvertDepthWords(context);
+    } else if (context->buffers.drawable->stencilInDepth) {
         EnableStencilInDepthBuffer(context);
-    } else if (context->device.depthWords == DepthWords::WithStencil && depth && depth->surface) {
-        ConvertDepthWords(context, *depth);
-        converted = true;
     }
 }

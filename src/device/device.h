@@ -85,6 +85,9 @@ void ClosePrimitive(GLContext* context);
 void PrepareOperation(GLContext* context);
 // Closes and submits the queue.
 void FlushCommandBuffer(GLContext* context);
+// Submits everything and waits until the engine is idle.
+void FinishHw(GLContext* context);
+bool SharesEngine(const GLContext* context);  // more than one process is registered
 // When the window's buffers were made anew: forgets the commands that name the old ones, and learns the new size.
 void TakeUpNewBuffers(GLContext* context);
 
@@ -99,6 +102,22 @@ void DumpFrameInfo(DumpEvent event);
 
 // Makes the drawable's buffers anew, for its present size and the present display mode.
 bool ValidateDrawableBuffers(DrawableBuffers* buffers);
+// After a change of the viewport or the scissor box: also takes up a window that was resized meanwhile.
+bool HwApplyViewport(GLContext* context);
+void HwApplyScissor(GLContext* context);
+// The process's address of video memory's first byte: chip addresses count from there.
+uint32_t GetPrimaryOffset();
+// The byte offset in video memory of an address, with the first byte as the context knows it.
+inline uint32_t VideoMemoryOffset(const GLContext* context, const void* address) {
+    return uint32_t(reinterpret_cast<uintptr_t>(address)) - context->device.bufferAddressBase;
+}
+// On the chips that want colour buffers on 8-pixel boundaries the rest of a front buffer's address moves into the
+// vertices.
+void SetBufferBaseOffset(GLContext* context, bool toFront);
+// Makes the supersampled image current before the engine draws.
+void FsaaExpandForHw(GLContext* context);
+// Reduces it for pixel operations, which go on in the back buffer.
+void FsaaResolveForPixels(GLContext* context);
 // Ends the process with a message when video memory is too small for the window's buffers.
 void CheckVideoMemory(HWND window, const Visual& visual);
 

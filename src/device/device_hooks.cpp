@@ -8,7 +8,6 @@ bool SubmissionOn = true;
 
 static bool HwProcessDetach(uint32_t threadId) {
     StereoLoseCurrent();  // another thread may have had the screen
-    StereoLoseCurrent();  // another thread may have been drawing
     DeleteBufferRegions();
     return DetachDirectDraw(threadId);
 }

@@ -2,9 +2,9 @@
 
 #include "arrays/arrays.h"
 #include "context/context.h"
-#include "device/chip.h"
 #include "device/command_queue.h"
 #include "device/escapes.h"
+#include "device/fsaa.h"
 #include "device/stereo.h"
 #include "hwback/hwback.h"
 
@@ -249,7 +249,7 @@ void InitEngine3D(GLContext* context) {
     device.coarseZOn = Config.coarseZ && !(ChipFamily < 2048 && AppHwFlags & HwNoCoarseZ1024);
     device.coarseZValid = device.coarseZOn;
     device.fsaaOn = context->buffers.drawable->supersampled.surface != nullptr;
-    device.fsaaImageState = 9;
+    device.fsaaImageState = FsaaSupersampled;
     BuildImage(context, context->hw.built);
     SetUpEngineStereo(context);
     SendImage(context, context->hw.built);

@@ -14,5 +14,3 @@ bool IsEngineIdle(const GLContext* context);
 // The chip address that the engine reads vertices at.
 uint32_t EngineReadAddress(const GLContext* context);
 void WaitEngineIdle(GLContext* context);
-// Submits everything and waits until the engine is idle.
-void FinishHw(GLContext* context);

@@ -11,7 +11,3 @@ enum FsaaImage : uint8_t {
 
 // Reduces the image for a present or a clear of the back buffer.
 void FsaaResolveForSwap(GLContext* context);
-// Reduces it for pixel operations, which go on in the back buffer.
-void FsaaResolveForPixels(GLContext* context);
-// Makes the supersampled image current before the engine draws.
-void FsaaExpandForHw(GLContext* context);

@@ -254,7 +254,8 @@ bool LoseCurrentHw(GLContext* context) {
 
 // ---- Window changes ------------------------------------------------------------------------------------------------
 
-void UpdateViewportInsideFlag(GLContext* context) {
+// Keeps the flag that says whether spans need the clip box.
+static void UpdateViewportInsideFlag(GLContext* context) {
     WindowTransform& window = context->window;
     const ViewportState& viewport = context->state.viewport;
     const int64_t x = int64_t(window.originX) + viewport.x, y = int64_t(window.originY) + viewport.y;
@@ -312,16 +313,13 @@ void SetBufferBaseOffset(GLContext* context, bool toFront) {
 }
 
 void FollowFrontBuffer(GLContext* context) {
-    DeviceState& device = context->device;
     HwState& hw = context->hw;
-    device.bufferAddressBase = GetPrimaryOffset();
+    context->device.bufferAddressBase = GetPrimaryOffset();
     const BufferRecord* record = context->buffers.draw ? context->buffers.draw->record : nullptr;
     const bool toFront =
         context->buffers.drawBits & MaskFront && record && record->surface && !record->side.lockScratch;
     if (toFront) {
-        const auto address = uint32_t(reinterpret_cast<uintptr_t>(record->address));
-        hw.built[REG_COLOR_ADDR] = (address - device.bufferAddressBase) / 2;
-        hw.built[REG_COLORBUF] = (hw.built[REG_COLORBUF] & ~0xFFFu) | (uint32_t(record->pitchBytes) / 4 & 0xFFF);
+        BuildColorTarget(context, *record);
     }
     if (IsQM6OrQN3()) {
         SetBufferBaseOffset(context, toFront);
@@ -331,9 +329,5 @@ void FollowFrontBuffer(GLContext* context) {
             hw.sent[address] = hw.built[address];
             hw.dirty |= REG_DIRTY_COLORBUF;
         }
-    }
-    if (toFront && Config.stereoMode == 1 && device.stereoOn) {
-        const auto second = uint32_t(reinterpret_cast<uintptr_t>(record->secondAddress));
-        hw.sent[REG_COLOR_ADDR2] = hw.built[REG_COLOR_ADDR2] = (second - device.bufferAddressBase) / 2;
     }
 }

@@ -2,7 +2,6 @@
 #include <algorithm>
 
 #include "context/context.h"
-#include "device/engine.h"
 #include "device/fsaa.h"
 #include "device/stereo.h"
 #include "device/surfaces.h"
@@ -143,11 +142,17 @@ static DWORD FlipFlags(const GLContext* context) {
     return atRetrace ? DDFLIP_WAIT : DDFLIP_WAIT | DDFLIP_NOVSYNC;
 }
 
-// The two images change places.
-static void ExchangeFlipImages(DrawableBuffers* buffers) {
-    std::swap(buffers->front.address, buffers->back.address);
-    std::swap(buffers->front.secondAddress, buffers->back.secondAddress);
-    MarkContextsDirty(buffers->owner, DIRTY_DEPTH);  // they choose anew where they draw
+// The two images change places, for every window that shares them.
+static void ExchangeFlipImages(const DrawableBuffers* flipped) {
+    ForEachDrawable([flipped](DrawableRecord* drawable) {
+        BufferRecord &front = drawable->buffers.front, &back = drawable->buffers.back;
+        if (front.surface == flipped->front.surface) {
+            DrawableLock lock(&drawable->buffers);
+            std::swap(front.address, back.address);
+            std::swap(front.secondAddress, back.secondAddress);
+            MarkContextsDirty(drawable, DIRTY_DEPTH);  // they choose anew where they draw
+        }
+    });
 }
 
 static HRESULT Flip(DrawableBuffers* buffers, GLContext* context) {

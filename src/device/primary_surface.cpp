@@ -6,7 +6,7 @@
 #include "device/stereo.h"
 #include "device/surfaces.h"
 
-int PrimarySurfaceRefCount;
+static int PrimarySurfaceRefCount;  // drawables that show themselves on it
 bool ExclusiveFlipMode;
 
 static struct {
@@ -140,6 +140,7 @@ static void ShowOnPrimary(DrawableBuffers* buffers) {
     FollowPrimary(&buffers->front);
     SetFrontAddress(buffers);
     if (ExclusiveFlipMode) {
+        DetachFlipSurfaces(buffers);  // or what it had as an ordinary window
         FollowPrimary(&buffers->back);
         AttachFlipSurfaces(buffers);
     }
@@ -153,7 +154,8 @@ static void ShowNowhere(DrawableBuffers* buffers) {
     buffers->front.pitchBytes = buffers->width * buffers->front.bytesPerPixel;
 }
 
-bool RestorePrimarySurface(DrawableBuffers* buffers) {
+// Replaces a lost primary surface for every drawable that shows itself on it.
+static void RestorePrimarySurface(DrawableBuffers* buffers) {
     GlobalLock globalLock;
     IDirectDrawSurface7* lost = Primary.surface;
     const bool hadScreen = ExclusiveFlipMode;
@@ -173,12 +175,11 @@ bool RestorePrimarySurface(DrawableBuffers* buffers) {
     });
     buffers->front.surface = nullptr;
     created ? ShowOnPrimary(buffers) : ShowNowhere(buffers);
-    return created;
 }
 
 // ---- The front buffer's procedures ---------------------------------------------------------------------------------
 
-BufferUpdate UpdatePrimaryBuffer(BufferRecord* record, DrawableBuffers* buffers) {
+static BufferUpdate UpdatePrimaryBuffer(BufferRecord* record, DrawableBuffers* buffers) {
     IDirectDrawClipper*& clipper = record->side.clipper;
     if (clipper || !record->surface) {
         return record->surface ? BufferUpdate::Done : BufferUpdate::FellBack;
@@ -266,7 +267,7 @@ void InstallPrimaryBufferProcs(DrawableBuffers* buffers) {
     front->lock = LockPrimaryBuffer;
     front->unlock = UnlockPrimaryBuffer;
     front->release = FreePrimaryBuffer;
-    const bool lost = Primary.surface && Primary.surface->IsLost() == DDERR_SURFACELOST;
+    const bool lost = Primary.surface && Primary.surface->IsLost() != DD_OK;
     if (lost) {
         RestorePrimarySurface(buffers);
     } else if (Primary.surface || CreatePrimary(buffers)) {

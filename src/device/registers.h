@@ -26,8 +26,6 @@ enum Register : uint32_t {
     REG_VTX_SIZE1 = 0x8AE4,
     REG_PRIM_SETUP = 0x8AE8,
     REG_STEREO = 0x8AEC,  // function, scale, offset
-    REG_STEREO_SCALE = 0x8AF0,
-    REG_STEREO_OFFSET = 0x8AF4,
     REG_ENABLE0 = 0x8B00,
     REG_ENABLE1 = 0x8B04,
     REG_DEPTH = 0x8B08,       // pitch / 4, function, format
@@ -109,6 +107,7 @@ enum Enable0Bit : uint32_t {
     ENABLE0_CLIP_PLANES = 0x800000,
 };
 enum Enable1Bit : uint32_t {
+    ENABLE1_STEREO = 0x8,
     ENABLE1_LINE_STIPPLE = 0x80,
     ENABLE1_DEPTH_MASK = 0x800,   // REG_DEPTH_MASK counts
     ENABLE1_COLOR_MASK = 0x4000,  // REG_COLOR_MASK counts
@@ -132,6 +131,7 @@ enum PrimSetupBit : uint32_t {
 enum BufCtlBit : uint32_t {
     BUFCTL_POLYGON_MODE = 0x60000,  // 1 points, 2 lines, 3 filled
     BUFCTL_UPDATE_COARSE_Z = 0x08000000,
+    BUFCTL_TEST_COARSE_Z = 0x10000000,
 };
 enum TnlControlBit : uint32_t {
     TNL_CTL0_TWO_SIDE = 0x1,
@@ -152,7 +152,9 @@ enum LightControlBit : uint32_t {
     LIGHT_CTL0_VERTEX_COLOR = 0x4000,
     LIGHT_CTL0_TWO_VERTEX_COLORS = 0x8000,
     LIGHT_CTL0_FOG = 0x20000,
-    LIGHT_CTL0_FOG_MODE = 0xC0000,  // 1 exponential, 2 squared, 3 linear
+    LIGHT_CTL0_FOG_EXP = 0x40000,
+    LIGHT_CTL0_FOG_EXP2 = 0x80000,
+    LIGHT_CTL0_FOG_LINEAR = 0xC0000,
 };
 
 // Headers of the command stream.

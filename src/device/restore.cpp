@@ -1,6 +1,5 @@
 // After the display mode changed, or another program had the screen: every surface of a window is lost.
 #include "context/context.h"
-#include "device/buffers.h"
 #include "device/surfaces.h"
 #include "glcore/glcore.h"
 #include "swrast/swrast.h"

@@ -3,16 +3,8 @@
 #include "context/context.h"
 #include "device/escapes.h"
 #include "device/surfaces.h"
+#include "glcore/glcore.h"
 #include "icd/icd.h"
-
-enum StereoFlag : uint32_t {
-    StereoSeeThrough = 1u << 5,
-    StereoSeeThrough2 = 1u << 6,
-    StereoSeeThrough1 = 1u << 7,
-    StereoClearAll = 1u << 8,
-    StereoSeeThroughEnded = 1u << 11,
-    StereoRefreshOn = 1u << 31,
-};
 
 // ---- Who gets the screen -------------------------------------------------------------------------------------------
 
@@ -200,15 +192,12 @@ static void WriteStereoRegisters(GLContext* context, uint32_t function, float sc
     }
 }
 
-constexpr uint32_t StereoEnable = 8;  // of the second enable word
-
 // The engine draws both eyes, or one.
 static void SwitchStereo(GLContext* context, bool on) {
     const Visual& visual = context->visual;
     NotifyVavArevod(on);
     context->device.stereoOn = on;
-    uint32_t& enable = context->hw.built[REG_ENABLE1];
-    enable = on ? enable | StereoEnable : enable & ~StereoEnable;
+    SetBits(context->hw.built[REG_ENABLE1], ENABLE1_STEREO, on);
     WriteStereoRegisters(context, on ? visual.stereoFunction : 0, on ? visual.stereoScale : 0,
                          on ? visual.stereoOffset : 0);
 }
@@ -249,22 +238,20 @@ static void ReadSeeThrough(HKEY key) {
 static void TakeUpSettings(DrawableRecord* drawable, GLContext* context, HKEY key) {
     ReadSeeThrough(key);
     Visual& visual = context->visual;
-    if (visual.stereoActive) {
-        auto read = [key](const char* name) {
-            const uint32_t value = ReadRegistryDword(key, name);
-            return value ? float(value) : 1.0f;
-        };
-        visual.stereoScale = drawable->buffers.visual.stereoScale = read("Vyn.3D.SScale");
-        visual.stereoOffset = drawable->buffers.visual.stereoOffset = read("Vyn.3D.SOffset");
-        if (context->device.stereoOn) {
-            WriteStereoRegisters(context, visual.stereoFunction, visual.stereoScale, visual.stereoOffset);
-        }
+    auto read = [key](const char* name) {
+        const uint32_t value = ReadRegistryDword(key, name);
+        return value ? float(value) : 1.0f;
+    };
+    visual.stereoScale = drawable->buffers.visual.stereoScale = read("Vyn.3D.SScale");
+    visual.stereoOffset = drawable->buffers.visual.stereoOffset = read("Vyn.3D.SOffset");
+    if (context->device.stereoOn) {
+        WriteStereoRegisters(context, visual.stereoFunction, visual.stereoScale, visual.stereoOffset);
     }
     SetShareDataBits(false, ShareSettingsChanged);
 }
 
 void RefreshStereoSettings(DrawableRecord* drawable, GLContext* context) {
-    if (!(StereoFlags & StereoRefreshOn)) {
+    if (!context->visual.stereoActive) {
         return;
     }
     HKEY key;
@@ -273,9 +260,10 @@ void RefreshStereoSettings(DrawableRecord* drawable, GLContext* context) {
         if (ShareDataWords[0] & ShareSettingsChanged) {
             TakeUpSettings(drawable, context, key);
         }
-        if (ShareDataWords[0] & ShareToggleStereo && context->visual.stereoActive) {
+        if (ShareDataWords[0] & ShareToggleStereo) {
             SwitchStereo(context, !(context->device.stereoOn && ShareDataWords[1] & StereoShown));
             SetShareDataBits(false, ShareToggleStereo);
+            MarkDirty(context, DIRTY_ALL);  // the buffers of the second eye changed places meanwhile
         }
         RegCloseKey(key);
     }

@@ -9,6 +9,14 @@ enum ShareBits : uint32_t {  // of the first shared word
     ShareOwnsScreen = 4,  // the process flips, and can show stereo
 };
 
+enum StereoFlag : uint32_t {  // of StereoFlags
+    StereoSeeThrough = 1u << 5,
+    StereoSeeThrough2 = 1u << 6,
+    StereoSeeThrough1 = 1u << 7,
+    StereoClearAll = 1u << 8,  // the next colour clear leaves nothing of the old image
+    StereoSeeThroughEnded = 1u << 11,
+};
+
 // Decides whether a window owns the screen from now on. The primary surface isn't in use.
 bool ChooseExclusiveFlipMode(DrawableBuffers* buffers);
 // Ties the flip chain's surfaces to the front and the back buffer, and lets them go.
@@ -24,5 +32,5 @@ void StereoMakeCurrent();
 void StereoLoseCurrent();
 
 void SetUpEngineStereo(GLContext* context);
-// Takes up changed settings after a swap.
+// After a swap in stereo: takes up what the user changed, as the display driver says.
 void RefreshStereoSettings(DrawableRecord* drawable, GLContext* context);

@@ -41,7 +41,7 @@ void UseLockScratch(BufferRecord* record, DrawableBuffers* buffers) {
     record->address = static_cast<uint8_t*>(record->side.lockScratch);
 }
 
-bool LockSurfaceBuffer(BufferRecord* record, DrawableBuffers* buffers) {
+static bool LockSurfaceBuffer(BufferRecord* record, DrawableBuffers* buffers) {
     DDSURFACEDESC2 description;
     record->side.partLocked = false;
     const SurfaceLock lock =
@@ -168,7 +168,8 @@ static int StoredDepthBits(int bits) {
     return bits > 16 ? 32 : bits;
 }
 
-SIZE DepthSurfaceSize(const DrawableBuffers* buffers) {
+// The depth surface that a colour buffer of the drawable's size needs.
+static SIZE DepthSurfaceSize(const DrawableBuffers* buffers) {
     int width = buffers->width, height = buffers->height;
     if (buffers->visual.depthBits == 24) {  // rows of whole 16 bytes
         width = (width + 3) & ~3;
@@ -185,7 +186,7 @@ SIZE DepthSurfaceSize(const DrawableBuffers* buffers) {
     return {width + (IsQM6OrQN3() && !ExclusiveFlipMode ? 8 : 0), height};
 }
 
-bool VynCreateDDrawDepthSurface(DrawableBuffers* buffers, BufferRecord* record) {
+static bool VynCreateDDrawDepthSurface(DrawableBuffers* buffers, BufferRecord* record) {
     const int bits = StoredDepthBits(buffers->visual.depthBits);
     DDPIXELFORMAT format = {.dwSize = sizeof format};
     const HRESULT result =
@@ -326,7 +327,7 @@ static CoarseZSize ComputeCoarseZSize(int width, int height) {
     return size;
 }
 
-bool VynCreateDDrawCoarseZSurface(DrawableBuffers* buffers, BufferRecord* record) {
+static bool VynCreateDDrawCoarseZSurface(DrawableBuffers* buffers, BufferRecord* record) {
     const BufferRecord& source = Config.fsaa && Config.fsaaMode == 17 ? buffers->back : buffers->depth;
     if (Config.fsaa && ChipFamily == 2048 && source.height >= 2048) {
         return false;

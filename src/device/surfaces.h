@@ -28,13 +28,7 @@ inline bool CheckDDraw(HRESULT result, const char* text) {
 
 // ---- The primary surface -------------------------------------------------------------------------------------------
 
-// How many drawables show themselves on it.
-extern int PrimarySurfaceRefCount;
-
 void InstallPrimaryBufferProcs(DrawableBuffers* buffers);
-// Replaces a lost primary surface for every drawable that shows itself on it.
-bool RestorePrimarySurface(DrawableBuffers* buffers);
-BufferUpdate UpdatePrimaryBuffer(BufferRecord* record, DrawableBuffers* buffers);
 
 // ---- Surfaces ------------------------------------------------------------------------------------------------------
 
@@ -45,10 +39,9 @@ void SetBufferFormat(BufferRecord* record, int bits);
 enum class SurfaceLock { Locked, Lost, Failed };
 // Locks a surface, or a part of it; waits for a busy one.
 SurfaceLock LockSurface(IDirectDrawSurface7* surface, RECT* part, DDSURFACEDESC2* description);
-// Locks a record's whole surface. Zeroed memory stands in for one that can't be locked.
-bool LockSurfaceBuffer(BufferRecord* record, DrawableBuffers* buffers);
-void UnlockSurfaceBuffer(BufferRecord* record, DrawableBuffers* buffers);
+// Zeroed memory stands in for a surface that can't be locked, until the unlock.
 void UseLockScratch(BufferRecord* record, DrawableBuffers* buffers);
+void UnlockSurfaceBuffer(BufferRecord* record, DrawableBuffers* buffers);
 void FreeSurfaceBuffer(BufferRecord* record, DrawableBuffers* buffers);
 
 // Creates a surface; running out of video memory ends the process, unless supersampling or stereo can be given up.
@@ -56,10 +49,6 @@ IDirectDrawSurface7* CreateSurface(DrawableBuffers* buffers, DDSURFACEDESC2* des
                                    bool canGiveUp = true);
 // Off-screen colour surface of the record's size.
 bool VynCreateDDrawSurface(DrawableBuffers* buffers, BufferRecord* record);
-bool VynCreateDDrawDepthSurface(DrawableBuffers* buffers, BufferRecord* record);
-bool VynCreateDDrawCoarseZSurface(DrawableBuffers* buffers, BufferRecord* record);
-// The depth surface that a colour buffer of the drawable's size needs.
-SIZE DepthSurfaceSize(const DrawableBuffers* buffers);
 
 // ---- Records -------------------------------------------------------------------------------------------------------
 
@@ -73,10 +62,7 @@ void InitUnmanagedDIB(DrawableBuffers* buffers, int bits);
 
 // Puts a record whose surface can't be had into system memory, until the next validation.
 BufferUpdate FallBackToMemory(BufferRecord* record, DrawableBuffers* buffers, const char* text);
-// A back or depth buffer in system memory is presented by the processor.
-void ChooseSwapProc(DrawableBuffers* buffers);
 
-void InstallDDrawBufferProcs(DrawableRecord* drawable);
 bool SetupWindowBuffers(DrawableRecord* drawable);
 bool SetupDibBuffers(DrawableRecord* drawable);
 void FreeDrawableBuffers(DrawableRecord* drawable);
@@ -86,7 +72,7 @@ void FreeDrawableBuffers(DrawableRecord* drawable);
 // Gives a drawable and its contexts the colours of the display mode, when that changed.
 void FollowDisplayMode(DrawableBuffers* buffers);
 // Makes every buffer anew, after the display mode changed or another program had the screen; and brings the contexts on
-// the drawable back in step. Not under the drawable's lock.
+// the drawable back in step. Takes the process lock, which comes before the drawable's.
 void RestoreDrawableSurfaces(DrawableBuffers* buffers);
 
 // ---- Presenting ----------------------------------------------------------------------------------------------------

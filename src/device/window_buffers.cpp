@@ -32,7 +32,7 @@ static void InstallDepthAndStencil(DrawableBuffers* buffers) {
     }
 }
 
-void InstallDDrawBufferProcs(DrawableRecord* drawable) {
+static void InstallDDrawBufferProcs(DrawableRecord* drawable) {
     DrawableBuffers* buffers = &drawable->buffers;
     const Visual& visual = buffers->visual;
     drawable->swap = DDrawSwapBuffers;
@@ -109,7 +109,8 @@ BufferUpdate FallBackToMemory(BufferRecord* record, DrawableBuffers* buffers, co
     return BufferUpdate::FellBack;
 }
 
-void ChooseSwapProc(DrawableBuffers* buffers) {
+// A back or depth buffer in system memory is presented by the processor.
+static void ChooseSwapProc(DrawableBuffers* buffers) {
     buffers->owner->swap = buffers->back.memory || buffers->depth.memory ? CopyBackToFront : DDrawSwapBuffers;
 }
 

@@ -32,8 +32,8 @@ static void NormalizeFast(float v[3]) {
 // From a point to a light; either may be infinitely far.
 static void HomogeneousDirection(float out[3], const float point[4], const float light[4]) {
     const float pw = point[3], lw = light[3];
-    const float lightScale = pw != 0 && lw != 0 ? pw : pw != 0 || lw == 0 ? 1 : 0;
-    const float pointScale = pw != 0 && lw != 0 ? lw : pw == 0 ? 1 : 0;
+    const float lightScale = pw != 0 && lw != 0 ? 1 / lw : pw != 0 || lw == 0 ? 1 : 0;
+    const float pointScale = pw != 0 && lw != 0 ? 1 / pw : pw == 0 ? 1 : 0;
     for (int i = 0; i < 3; ++i) {
         out[i] = lightScale * light[i] - pointScale * point[i];
     }

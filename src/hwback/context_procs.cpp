@@ -1,19 +1,12 @@
 // What a context of the chip does its own way.
 #include "device/device.h"
-#include "device/engine.h"
-#include "device/hw_context.h"
 #include "glcore/glcore.h"
 #include "hwback/hwback.h"
 #include "hwback/validators.h"
 
-static void HwFlush(GLContext* context) {
-    FlushCommandBuffer(context);
-}
-
 void InstallHwContextProcs(GLContext* context) {
     ContextProcs& procs = context->procs;
-    procs.flush = HwFlush;
-    procs.finish = HwFlush;
+    procs.flush = procs.finish = FlushCommandBuffer;
     procs.validate = ValidateHwState;
     procs.applyScissor = HwApplyScissor;
     procs.applyViewport = HwApplyViewport;

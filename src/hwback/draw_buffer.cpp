@@ -1,8 +1,5 @@
 // Where the chip draws: the colour buffer with its format and masks, the depth buffer and its coarse companion.
-#include "device/buffers.h"
-#include "device/chip.h"
-#include "device/fsaa.h"
-#include "device/hw_context.h"
+#include "device/device.h"
 #include "glcore/glcore.h"
 #include "hwback/hwback.h"
 #include "hwback/validators.h"
@@ -46,7 +43,7 @@ static const ColorFormatRow* FindColorFormat(const Visual& visual, int bits) {
 }
 
 bool ChipDraws(const GLContext* context) {
-    return ChipFamily >= 1024 && FindColorFormat(context->visual, context->visual.colorBits);
+    return ChipFamily >= 1024 && FindColorFormat(context->visual, context->buffers.drawable->front.bytesPerPixel * 8);
 }
 
 static uint32_t ReverseNibble(uint32_t value) {
@@ -78,17 +75,14 @@ static void BuildColorFormat(GLContext* context) {
     CommitRegister(context, REG_COLOR_MASK, REG_DIRTY_COLORBUF);
 }
 
-// Points the chip at a record, which lies in video memory.
-static void BuildColorTarget(GLContext* context, const BufferRecord& record) {
+void BuildColorTarget(GLContext* context, const BufferRecord& record) {
     RegisterImage& image = context->hw.built;
-    const uint32_t base = context->device.bufferAddressBase = GetPrimaryOffset();
-    auto chipAddress = [base](const uint8_t* address) {
-        return (uint32_t(reinterpret_cast<uintptr_t>(address)) - base) / 2;
-    };
+    context->device.bufferAddressBase = GetPrimaryOffset();
     image[REG_COLORBUF] = (image[REG_COLORBUF] & ~0xFFFu) | (uint32_t(record.pitchBytes) / 4 & 0xFFF);
-    image[REG_COLOR_ADDR] = chipAddress(record.address);
+    image[REG_COLOR_ADDR] = VideoMemoryOffset(context, record.address) / 2;
     if (record.secondAddress) {
-        context->hw.sent[REG_COLOR_ADDR2] = image[REG_COLOR_ADDR2] = chipAddress(record.secondAddress);
+        context->hw.sent[REG_COLOR_ADDR2] = image[REG_COLOR_ADDR2] =
+            VideoMemoryOffset(context, record.secondAddress) / 2;
     }
 }
 
@@ -107,18 +101,18 @@ static const BufferRecord& ChooseBackBuffer(GLContext* context) {
     return drawable.supersampled;
 }
 
-static void BuildCoarseZ(GLContext* context, uint32_t base) {
+static void BuildCoarseZ(GLContext* context) {
     const BufferRecord &coarse = context->buffers.drawable->coarseZ, &second = context->buffers.drawable->stereoCoarseZ;
     RegisterImage& image = context->hw.built;
     if (!coarse.address || !context->device.coarseZOn) {
         return;
     }
-    constexpr uint32_t modes[] = {0, 1u << 28, 0, 1u << 28 | 1u << 30, 1u << 30};
-    image[REG_BUFCTL] = (image[REG_BUFCTL] & ~(1u << 28 | 1u << 30)) | modes[Config.coarseZMode % 5];
+    constexpr uint32_t modes[] = {0, BUFCTL_TEST_COARSE_Z, 0, BUFCTL_TEST_COARSE_Z | 1u << 30, 1u << 30};
+    image[REG_BUFCTL] = (image[REG_BUFCTL] & ~(BUFCTL_TEST_COARSE_Z | 1u << 30)) | modes[Config.coarseZMode % 5];
     const auto pitch = uint32_t(coarse.pitchBytes);
     const uint32_t words[] = {
-        uint32_t(reinterpret_cast<uintptr_t>(coarse.address)) - base,
-        second.address ? uint32_t(reinterpret_cast<uintptr_t>(second.address)) - base : image[REG_COARSE_Z + 4],
+        VideoMemoryOffset(context, coarse.address),
+        second.address ? VideoMemoryOffset(context, second.address) : image[REG_COARSE_Z + 4],
         (pitch << 14 | pitch) & 0x0FFFFFFF,
         (image[REG_COARSE_Z + 12] & 0xFFFF0000) | (uint32_t(coarse.width) >> 2 & 0xFF) << 8 |
             (uint32_t(coarse.height) >> 2 & 0xFF),
@@ -139,16 +133,13 @@ static void BuildDepthTarget(GLContext* context) {
         return;
     }
     RegisterImage& image = context->hw.built;
-    const uint32_t base = context->device.bufferAddressBase;
-    auto chipAddress = [base](const uint8_t* address) {
-        return (uint32_t(reinterpret_cast<uintptr_t>(address)) - base) / 4;
-    };
     image[REG_DEPTH] = (image[REG_DEPTH] & ~0xFFFu) | (uint32_t(depth.pitchBytes) / 4 & 0xFFF);
-    image[REG_DEPTH_ADDR] = chipAddress(depth.address);
+    image[REG_DEPTH_ADDR] = VideoMemoryOffset(context, depth.address) / 4;
     if (drawable.stereoDepth.address) {
-        image[REG_DEPTH_ADDR2] = context->hw.sent[REG_DEPTH_ADDR2] = chipAddress(drawable.stereoDepth.address);
+        image[REG_DEPTH_ADDR2] = context->hw.sent[REG_DEPTH_ADDR2] =
+            VideoMemoryOffset(context, drawable.stereoDepth.address) / 4;
     }
-    BuildCoarseZ(context, base);
+    BuildCoarseZ(context);
 }
 
 // The front buffer has no supersampled image: drawing there goes on in the window's own pixels.

@@ -1,7 +1,7 @@
 // What the chip can't draw, and where glVertex may write into its vertex data.
 #include <algorithm>
 
-#include "device/command_queue.h"
+#include "device/device.h"
 #include "hwback/hwback.h"
 #include "hwback/validators.h"
 

@@ -54,15 +54,15 @@ static void BuildVertexFogRegs(GLContext* context) {
                       BitsFloat(image[REG_TNL_FOG + 8])};
     switch (fog.mode) {
         case GL_LINEAR:
-            control |= 0xC0000;
+            control |= LIGHT_CTL0_FOG_LINEAR;
             words[0] = fog.end;
             words[1] = fog.linearScale;
             break;
         case GL_EXP:
-            control |= 0x40000;
+            control |= LIGHT_CTL0_FOG_EXP;
             words[2] = -fog.density / ln2;
             break;
-        default: control |= 0x80000; words[2] = -fog.density * fog.density / ln2;
+        default: control |= LIGHT_CTL0_FOG_EXP2; words[2] = -fog.density * fog.density / ln2;
     }
     for (uint32_t i = 0; i < 3; ++i) {
         const uint32_t address = REG_TNL_FOG + i * 4;

@@ -88,6 +88,8 @@ void CreateSmoothPointTexture(GLContext* context);
 void ValidateHwCullFace(GLContext* context);
 void ValidateHwLineStipple(GLContext* context);
 void ValidateHwPlacement(GLContext* context);  // viewport, scissor and polygon offset
+// Points the chip at a colour buffer, which lies in video memory.
+void BuildColorTarget(GLContext* context, const BufferRecord& record);
 // Lets the engine draw only inside the context's clip box.
 void ClipToClipBox(GLContext* context);
 

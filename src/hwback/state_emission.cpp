@@ -1,6 +1,5 @@
 // The register writes that precede a primitive: everything, what changed, or nothing when the open packet can go on.
 #include "device/device.h"
-#include "device/fsaa.h"
 #include "hwback/hwback.h"
 #include "hwback/tnl_registers.h"
 #include "hwback/validators.h"
@@ -372,7 +371,7 @@ static void SetUp2048(GLContext* context, uint32_t* setup, uint32_t* texDim) {
         *setup = (*setup & ~(1u << 20)) | 1u << 21;
     }
     for (int unit = 0; unit < context->textures.activeCount; ++unit) {
-        if (context->textures.kinds >> 4 * unit & 2) {
+        if (context->textures.kinds >> 4 * unit & KindVolume) {
             *texDim |= 0x40400000u >> 2 * unit;
         }
     }
@@ -395,7 +394,7 @@ static void SetUpPrimitive(GLContext* context, uint32_t code) {
     HwState& hw = context->hw;
     hw.reopenRequest = false;
     hw.setUpForPolygons = DrawsPolygons(context);
-    if (device.fsaaOn && device.fsaaImageState & FsaaInBackBuffer) {
+    if (device.fsaaOn) {
         FsaaExpandForHw(context);
     }
     device.openCode = uint8_t(code);
@@ -462,7 +461,8 @@ void EmitDirtyHwState(GLContext* context, uint32_t code) {
 
 // ---- Clip rectangle and line stipple -------------------------------------------------------------------------------
 
-void SetHwClipRect(GLContext* context, int x0, int y0, int x1, int y1) {
+// The rectangle in the drawable, half open; an empty one lets nothing through.
+static void SetHwClipRect(GLContext* context, int x0, int y0, int x1, int y1) {
     HwState& hw = context->hw;
     if (context->device.fsaaOn) {
         const uint32_t mode = context->buffers.drawable->fsaaMode;

@@ -131,7 +131,10 @@ static LightRegs DescribeLight(const GLContext* context, const LightParams& ligh
     regs.kind = light.eyePosition[3] == 0    ? LightRegs::Directional
                 : light.spotCutoff != 180.0f ? LightRegs::Spot
                                              : LightRegs::Positional;
-    memcpy(regs.position, light.eyePosition, sizeof regs.position);
+    const float w = light.eyePosition[3], scale = w == 0 ? 1 : 1 / w;
+    for (int i = 0; i < 4; ++i) {
+        regs.position[i] = light.eyePosition[i] * scale;
+    }
     if (regs.kind == LightRegs::Spot) {
         memcpy(regs.direction, light.spotDirection, sizeof regs.direction);
         regs.cosCutoff = cosf(light.spotCutoff * 0.017453292f);
@@ -251,13 +254,16 @@ static constexpr ColorMaterialRow ColorMaterialRows[] = {
 
 static void ValidateColorMaterial(GLContext* context) {
     RegisterImage& image = context->hw.built;
-    const bool on = context->state.enable.bits & EnableColorMaterial;
+    const LightingState& lighting = context->state.lighting;
+    // With two sides the chip can't tell them apart: the colour counts for both.
+    const bool on = context->state.enable.bits & EnableColorMaterial &&
+                    (lighting.model.twoSide || lighting.colorMaterialFace != GL_BACK);
     uint32_t& control = image[REG_LIGHT_CTL0];
     uint32_t code = 0x2AA;
     control |= 0xAAA00000;
     SetBits(control, LIGHT_CTL0_VERTEX_COLOR, on);
     for (const ColorMaterialRow& row : ColorMaterialRows) {
-        if (on && row.mode == context->state.lighting.colorMaterialMode) {
+        if (on && row.mode == lighting.colorMaterialMode) {
             control &= ~row.vertexColor;
             code = row.code2048;
         }

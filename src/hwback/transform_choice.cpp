@@ -1,5 +1,5 @@
 // Whether the chip transforms vertices, and what the driver computes for it all the same.
-#include "device/chip.h"
+#include "device/device.h"
 #include "hwback/hwback.h"
 #include "hwback/validators.h"
 
@@ -99,7 +99,7 @@ bool NeedSoftwareTnl(GLContext* context) {
     const bool testSuite = context->applicationId == AppConformTest && (enable.map1 || enable.map2);
     const bool stippleSuite = (ApplicationId == AppViewperf6 || ApplicationId == AppViewperf7) && ChipFamily < 2048 &&
                               context->hw.emulation == Emulation::PolygonStipple;
-    const bool largePrimitives = ChipModel < 2048 && (state.line.width > 1 || state.point.integerSize != 1);
+    const bool largePrimitives = ChipFamily < 2048 && (state.line.width > 1 || state.point.integerSize != 1);
     return Config.disableTnL || TexturesNeedDriver(context) || ClipPlanesNeedDriver(context) ||
            state.polygon.frontMode != state.polygon.backMode || fourComponentVertices || testSuite ||
            context->hw.emulation == Emulation::LineStipple || stippleSuite ||

@@ -19,8 +19,6 @@ void ValidateHwBlendState(GLContext* context);
 void ValidateHwAlphaTest(GLContext* context);
 void ValidateHwFog(GLContext* context);
 void ValidateHwPolygonOffset(GLContext* context);
-// The rectangle in the drawable, half open; an empty one lets nothing through.
-void SetHwClipRect(GLContext* context, int x0, int y0, int x1, int y1);
 // Compares what was built with what was sent, last of all.
 void CommitHwRegisterImages(GLContext* context);
 

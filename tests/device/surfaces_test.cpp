@@ -147,26 +147,38 @@ TEST(Surfaces, ServeContextsWithAndWithoutStencil) {
     wglDeleteContext(withStencil);
 }
 
-TEST(Surfaces, SurviveAResizeWhileAnotherThreadDraws) {
-    TestWindow window({.client = {100, 50, 740, 530}});
+TEST(Surfaces, SurviveAResizeWhileOtherThreadsDraw) {
+    Sim::SetChip(7);
+    const TestWindow left({.client = {0, 0, 200, 100}}), right({.client = {400, 0, 600, 100}, .className = "Other"});
     wglMakeCurrent(nullptr, nullptr);
     std::atomic<bool> stop = false;
-    std::thread drawing([&] {
+    const auto draw = [&](const TestWindow& window) {
         wglMakeCurrent(window.dc, window.context);
+        const auto drawFrame = [&](float red) {
+            glClear(GL_COLOR_BUFFER_BIT | GL_DEPTH_BUFFER_BIT);
+            glColor3f(red, 1, 0);
+            glRectf(-1, -1, 1, 1);
+            SwapBuffers(window.dc);
+        };
         while (!stop) {
-            DrawFrame(window, 0, 0, 1);
+            drawFrame(1);
         }
-        DrawFrame(window, 0, 1, 0);
-        DrawFrame(window, 0, 1, 0);
+        drawFrame(0);
+        drawFrame(0);
         wglMakeCurrent(nullptr, nullptr);
-    });
-    for (int i = 0; i < 20; ++i) {
-        SetWindowPos(window.window, nullptr, 50, 20, i % 2 ? 800 : 640, i % 2 ? 600 : 480, 0);
-        PumpMessages();
+    };
+    std::thread first(draw, std::ref(left)), second(draw, std::ref(right));
+    for (int i = 400; i >= 0; --i) {
+        SetWindowPos(left.window, nullptr, 0, 0, 200 - i % 50, 100, SWP_NOMOVE);
+        SetWindowPos(right.window, nullptr, 0, 0, 200 + i % 50, 100 - i % 7, SWP_NOMOVE);
     }
     stop = true;
-    drawing.join();
-    EXPECT_EQ(Sim::ScreenPixel(849, 619), 0x00FF00u);
+    first.join();
+    second.join();
+    for (const TestWindow* window : {&left, &right}) {
+        EXPECT_EQ(window->ScreenPixel(0, 0), 0x00FF00u);
+        EXPECT_EQ(window->ScreenPixel(199, 99), 0x00FF00u);
+    }
 }
 
 TEST(Surfaces, GiveAWindowThatIsTooLargeTheScreensSize) {
@@ -316,6 +328,14 @@ TEST(Surfaces, AreDrawnToByTheChipAgainWithoutTheMissingOne) {
     glRectf(-1, -1, 1, 1);
     glFinish();
     EXPECT_EQ(Sim::SurfacePixel(Sim::FindSurface(Surface::BackBuffer), 9, 9) & 0xFFFFFF, 0x00FF00u);
+}
+
+TEST(Surfaces, AreNotSupersampledInSystemMemory) {
+    for (int skip = 0; skip < 6; ++skip) {  // one of them is the back buffer's
+        Sim::Fail("IDirectDrawSurface7::Lock", skip);
+        TestWindow window({.pixelFormat = 8});
+        glClear(GL_COLOR_BUFFER_BIT);
+    }
 }
 
 // ---- Parts of a frame ----------------------------------------------------------------------------------------------

@@ -83,6 +83,24 @@ TEST_F(FlipTest, ComesBackAfterALoss) {
     EXPECT_EQ(Sim::ScreenPixel(500, 500), 0x00FF00u);
 }
 
+// The other window gives its own back buffer up; the end of every test looks for surfaces that are left.
+TEST_F(FlipTest, BeginsWhenTheModeChanges) {
+    TestWindow other({.className = "Other"}), window(WholeScreen);
+    Sim::ChangeScreenMode(1024, 768, Sim::ScreenFormat::Rgb565);
+    const int flips = Sim::CallCount("IDirectDrawSurface7::Flip");
+    Draw(window, 1, 0);
+    EXPECT_EQ(Sim::CallCount("IDirectDrawSurface7::Flip"), flips + 1);
+    EXPECT_EQ(Sim::ScreenPixel(500, 500), 0xFF0000u);
+}
+
+TEST_F(FlipTest, SharesItsImagesWithOtherWindows) {
+    TestWindow window(WholeScreen), other({.className = "Other"});
+    SwapBuffers(other.dc);
+    wglMakeCurrent(window.dc, window.context);
+    Draw(window, 1, 0);
+    EXPECT_EQ(Sim::ScreenPixel(500, 500), 0xFF0000u);
+}
+
 TEST_F(FlipTest, MayEndWithTheLibrary) {
     TestWindow window(WholeScreen);
     wglMakeCurrent(nullptr, nullptr);
@@ -172,6 +190,49 @@ TEST_F(FlipTest, ShowsBothEyes) {
         EXPECT_EQ(CountImages(0x0000FF), 2);
     }
     EXPECT_EQ(lastShareWords(), (std::array{0u, 0u}));
+}
+
+// The on-screen display asks through the words that every submission brings back.
+TEST_F(FlipTest, SwitchesTheSecondEyeOffAndOn) {
+    constexpr uint32_t toggle = 1, ownsScreen = 4, stereoShown = 1 << 5;
+    Sim::SetChip(7);
+    Sim::SetDriverValue("StereoMode", 1);
+    TestWindow window(WholeScreen);
+    const auto drawQuad = [&](float red, float green, float blue) {
+        glColor3f(red, green, blue);
+        glRectf(-1, -1, 1, 1);
+        SwapBuffers(window.dc);
+    };
+    drawQuad(1, 0, 0);
+    drawQuad(1, 0, 0);
+    EXPECT_EQ(CountImages(0xFF0000), 4);
+    Sim::SetShareWords(toggle | ownsScreen, stereoShown);
+    drawQuad(1, 0, 0);
+    drawQuad(0, 1, 0);
+    EXPECT_EQ(CountImages(0x00FF00), 1);
+    EXPECT_EQ(Sim::ScreenPixel(500, 500), 0x00FF00u);
+    Sim::SetShareWords(toggle | ownsScreen, 0);
+    drawQuad(0, 1, 0);
+    drawQuad(0, 0, 1);
+    drawQuad(0, 0, 1);
+    EXPECT_EQ(CountImages(0x0000FF), 4);
+}
+
+TEST_F(FlipTest, TakesUpChangedStereoSettings) {
+    constexpr uint32_t settingsChanged = 2, ownsScreen = 4, stereoShown = 1 << 5, stereoScale = 0x8AF0;
+    constexpr uint32_t three = 0x40400000;  // as a float
+    Sim::SetChip(7);
+    Sim::SetDriverValue("StereoMode", 1);
+    TestWindow window(WholeScreen);
+    Draw(window, 1, 0);
+    Sim::SetDriverValue("SScale", 3);
+    Sim::SetDriverValue("SeeThrough", 1);
+    Sim::SetShareWords(settingsChanged | ownsScreen, stereoShown);
+    Draw(window, 1, 0);
+    glFinish();
+    EXPECT_EQ(Sim::Register(stereoScale), three);
+    SwapBuffers(window.dc);  // every frame starts from black now
+    EXPECT_EQ(Sim::ScreenPixel(500, 500), 0u);
 }
 
 }  // namespace

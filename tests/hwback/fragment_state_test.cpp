@@ -441,7 +441,6 @@ TEST_P(FragmentState, PolygonModesDrawNoDiagonals) {
     }
 }
 
-// Corners and outlines come to the chip as points and lines, and still belong to a face.
 // Some programs draw the same shape twice and expect to see the second.
 TEST_P(FragmentState, EqualDepthsPassForKnownPrograms) {
     for (bool known : {false, true}) {
@@ -475,6 +474,7 @@ TEST_P(FragmentState, ClipPlanesOnTheChip) {
     }
 }
 
+// Corners and outlines come to the chip as points and lines, and still belong to a face.
 TEST_P(FragmentState, UnfilledFacesAreCulledAndHaveOneFlatColor) {
     constexpr struct {
         GLenum primitive;

@@ -61,6 +61,8 @@ TEST_P(Lighting, KindsOfLights) {
     glLightf(GL_LIGHT0, GL_LINEAR_ATTENUATION, 1);
     const double distance = std::sqrt(0.81 * 2 + 1), near = 0.5 / distance / (1 + distance);
     EXPECT_COLOR(ColorOfQuad(), Gray(near));
+    SetLight(GL_POSITION, 0, 0, 2, 2);  // the same place
+    EXPECT_COLOR(ColorOfQuad(), Gray(near));
     // A cone that leaves the corners out, and one that takes them in.
     SetLight(GL_SPOT_DIRECTION, 0, 0, -1);
     glLightf(GL_LIGHT0, GL_SPOT_CUTOFF, 45);
@@ -172,6 +174,15 @@ TEST_P(Lighting, ColorMaterial) {
     }
 }
 
+TEST_P(Lighting, ColorMaterialOfTheBackLeavesTheFrontAlone) {
+    SetSceneAmbient(0);
+    SetMaterial(GL_FRONT, GL_DIFFUSE, 0, 0, 1);
+    glColorMaterial(GL_BACK, GL_DIFFUSE);
+    glEnable(GL_COLOR_MATERIAL);
+    glColor3f(1, 0, 0);
+    EXPECT_COLOR(ColorOfQuad(), 0x0000FF);
+}
+
 TEST_P(Lighting, MaterialsKeepTheLastColorThatTheyFollowed) {
     SetSceneAmbient(0);
     glColorMaterial(GL_FRONT, GL_DIFFUSE);
@@ -224,7 +235,7 @@ TEST_P(Lighting, RasterPositionsAreLitAlike) {
         glMaterialf(GL_FRONT, GL_SHININESS, shininess);
         expectSame("shininess");
     }
-    SetLight(GL_POSITION, 0, 0, 2, 1);
+    SetLight(GL_POSITION, 0, 0, 4, 2);
     glMaterialf(GL_FRONT, GL_SHININESS, 8);
     glLightModeli(GL_LIGHT_MODEL_LOCAL_VIEWER, 1);
     expectSame("a near light and viewer");
