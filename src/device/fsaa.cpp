@@ -56,7 +56,7 @@ static bool CreateFsaaSurfaces(DrawableBuffers* buffers) {
     large.height = back.height * (mode == 4 ? 1 : 2);
     scratch.width = (back.width + 1) / 2 * magnification;
     scratch.height = large.height;
-    if (!VynCreateDDrawSurface(buffers, &large)) {
+    if (!back.surface || !VynCreateDDrawSurface(buffers, &large)) {
         return false;
     }
     if (mode == 19) {

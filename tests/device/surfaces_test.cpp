@@ -356,6 +356,14 @@ TEST(Surfaces, AreDrawnToByTheChipAgainWithoutTheMissingOne) {
     EXPECT_EQ(Sim::SurfacePixel(Sim::FindSurface(Surface::BackBuffer), 9, 9) & 0xFFFFFF, 0x00FF00u);
 }
 
+TEST(Surfaces, AreNotSupersampledInSystemMemory) {
+    for (int skip = 0; skip < 6; ++skip) {  // one of them is the back buffer's
+        Sim::Fail("IDirectDrawSurface7::Lock", skip);
+        TestWindow window({.pixelFormat = 8});
+        glClear(GL_COLOR_BUFFER_BIT);
+    }
+}
+
 // ---- Parts of a frame ----------------------------------------------------------------------------------------------
 
 TEST(SwapHints, PresentTheirBoundsOnce) {
