@@ -34,7 +34,7 @@ void FollowDisplayMode(DrawableBuffers* buffers) {
         buffers->visual.sampleBuffers = 0;
     }
     FollowDisplayFormat(&buffers->visual, display);
-    UpdateContextsVisual(buffers->visual);
+    UpdateContextsVisual(drawable);
     for (WglContextRecord* record = drawable->attached; record; record = record->nextOnDrawable) {
         record->visual = buffers->visual;
         FollowColorFormat(record->context);

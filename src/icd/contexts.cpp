@@ -320,6 +320,10 @@ BOOL WINAPI DrvCopyContext(DHGLRC source, DHGLRC destination, UINT mask) {
     return to->context->lifecycle.copyState(to->context, from->context, mask);
 }
 
-void UpdateContextsVisual(const Visual& visual) {
-    ForEachContext([&visual](WglContextRecord* record) { FollowVisual(record, visual); });
+void UpdateContextsVisual(const DrawableRecord* drawable) {
+    ForEachContext([drawable](WglContextRecord* record) {
+        if (!record->drawable || record->drawable == drawable) {
+            FollowVisual(record, drawable->buffers.visual);
+        }
+    });
 }

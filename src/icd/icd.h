@@ -220,8 +220,9 @@ extern WglContextRecord NullRecord;
 
 // Tells the loader that the context's active table changed.
 void NotifyDispatchTableChanged(GLContext* context, const DispatchTable* table);
-// After a change of the display mode: gives the colour description to every context and marks all its state.
-void UpdateContextsVisual(const Visual& visual);
+// After a change of the display mode: gives a drawable's colours to its contexts and to those that are current nowhere,
+// and marks all their state. Others keep the colours of their own buffers until those are made anew.
+void UpdateContextsVisual(const DrawableRecord* drawable);
 // Calls a procedure for every context of the process, under the process lock.
 template <class Function> void ForEachContext(Function function) {
     GlobalLock lock;

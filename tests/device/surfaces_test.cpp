@@ -42,6 +42,32 @@ TEST(Surfaces, FollowTheDisplayMode) {
     EXPECT_EQ(window.ScreenPixel(50, 50), 0xFFFF00u);
 }
 
+LRESULT CALLBACK DrawAtDisplayChange(HWND window, UINT message, WPARAM wParam, LPARAM lParam) {
+    if (message == WM_DISPLAYCHANGE) {
+        glIsEnabled(GL_DEPTH_TEST) ? glDisable(GL_DEPTH_TEST) : glEnable(GL_DEPTH_TEST);
+        glClear(GL_COLOR_BUFFER_BIT | GL_DEPTH_BUFFER_BIT);
+        glRectf(-1, -1, 1, 1);
+        glFinish();
+    }
+    return DefWindowProcA(window, message, wParam, lParam);
+}
+
+// One window after the other learns of the new mode, and may draw to one that doesn't know it yet.
+TEST(Surfaces, MayBeDrawnToWhileTheModeChanges) {
+    Sim::SetChip(7);
+    TestWindow window({.procedure = DrawAtDisplayChange});
+    TestWindow other({.client = {400, 50, 500, 150}, .className = "Other", .procedure = DrawAtDisplayChange});
+    for (const TestWindow* current : {&window, &other}) {
+        wglMakeCurrent(current->dc, current->context);
+        for (Sim::ScreenFormat format : {Sim::ScreenFormat::Rgb565, Sim::ScreenFormat::Xrgb8888}) {
+            Sim::ChangeScreenMode(1600, 1200, format);
+            PumpMessages();
+            DrawFrame(*current, 1, 0, 0);
+            EXPECT_EQ(current->ScreenPixel(50, 50), 0xFF0000u);
+        }
+    }
+}
+
 // Neither those without a pixel format, nor one that lacks the window's own.
 TEST(Surfaces, SurviveEveryDisplayMode) {
     using Sim::ScreenFormat;
