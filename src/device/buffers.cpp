@@ -3,14 +3,10 @@
 #include <algorithm>
 
 #include "context/context.h"
-#include "device/hw_context.h"
 #include "device/surfaces.h"
 #include "glcore/glcore.h"
+#include "hwback/hwback.h"
 #include "icd/entries.h"
-
-static bool HasStereoDepth(const GLContext* context) {
-    return Config.stereoMode == 1 && context->visual.stereoActive;
-}
 
 // Calls a procedure for each buffer object that the visual asks for, with the drawable's record of it.
 template <class Function> static void ForEachBuffer(GLContext* context, DrawableBuffers* drawable, Function function) {
@@ -25,7 +21,7 @@ template <class Function> static void ForEachBuffer(GLContext* context, Drawable
     }
     if (visual.hasDepth) {
         function(&buffers.depth, &drawable->depth);
-        if (HasStereoDepth(context)) {
+        if (HasStereoPair(context->visual)) {
             function(&buffers.stereoDepth, &drawable->stereoDepth);
         }
     }
@@ -135,7 +131,7 @@ static int CollectRecords(GLContext* context, uint32_t mask, BufferRecord* (&lis
     add(MaskFront, &drawable->front);
     add(MaskBack, &drawable->back);
     add(MaskDepth, &drawable->depth);
-    if (HasStereoDepth(context)) {
+    if (HasStereoPair(context->visual)) {
         add(MaskDepth, &drawable->stereoDepth);
     }
     add(MaskStencil, &drawable->stencil);

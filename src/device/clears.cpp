@@ -192,13 +192,10 @@ static void WriteClearStencilState(GLContext* context) {
 
 // Where the triangles go, and what lets them through: the engine doubles some supersampled images itself.
 static ClearRect WriteClearClip(GLContext* context, const ClearRect& rect) {
-    const bool fsaa = context->device.fsaaOn;
-    const uint32_t mode = context->buffers.drawable->fsaaMode;
-    const Magnification clip = {fsaa && mode != 0 && mode != 4 ? 2 : 1, fsaa && mode != 4 ? 2 : 1};
-    const Magnification points = {fsaa && mode == 1 ? 2 : 1, fsaa && mode <= 1 ? 2 : 1};
+    const Magnification clip = ImageMagnification(context);
     WriteRegister(context, REG_CLIP_Y, (uint32_t(rect.y0) << 13 | uint32_t(rect.y1)) * uint32_t(clip.y));
     WriteRegister(context, REG_CLIP_X, (uint32_t(rect.x0) << 13 | uint32_t(rect.x1)) * uint32_t(clip.x));
-    const ClearRect drawn = Magnify(rect, points);
+    const ClearRect drawn = Magnify(rect, VertexMagnification(context));
     if (ChipFamily == 2048) {
         const int edges[] = {drawn.y0, drawn.y1, drawn.x0, drawn.x1};
         for (uint32_t i = 0; i < 4; ++i) {

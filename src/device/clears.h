@@ -9,10 +9,7 @@ struct ClearRect {
     bool IsEmpty() const { return x0 >= x1 || y0 >= y1; }
 };
 
-// How many pixels of a supersampled surface lie in one of the window's.
-struct Magnification {
-    int x, y;
-};
+// Of the surface that a fill of the window's buffers goes to.
 Magnification SurfaceMagnification(const GLContext* context);
 
 // Clear procedures of the buffer objects of a window's context.

@@ -23,10 +23,6 @@ static uint32_t SlotBytes() {
     return 1u << Config.vtxBufBlkShift;
 }
 
-template <class T> static T* AlignTo16(T* pointer) {
-    return reinterpret_cast<T*>((reinterpret_cast<uintptr_t>(pointer) + 15) & ~uintptr_t(15));
-}
-
 // ---- The choice of the mode ----------------------------------------------------------------------------------------
 
 struct QueueChoice {
@@ -67,7 +63,7 @@ static bool AllocSoftwareQueue(GLContext* context, uint32_t bytes) {
     if (!queue.allocation) {
         return false;
     }
-    queue.base = queue.cursor = AlignTo16(static_cast<uint32_t*>(queue.allocation));
+    queue.base = queue.cursor = AlignTo16(queue.allocation);
     queue.limit = queue.base + (bytes - QueueReserve) / 4;
     queue.valid = true;
     return true;
@@ -196,14 +192,14 @@ static bool SetupBufferMode(GLContext* context) {
     agp.stagingAllocation = calloc(1, SlotBytes() + 32);
     if (ReadsVerticesFromSystemMemory()) {
         agp.systemMemory = calloc(1, SlotBytes() + 32);
-        agp.base = agp.cursor = AlignTo16(static_cast<uint32_t*>(agp.systemMemory));
+        agp.base = agp.cursor = AlignTo16(agp.systemMemory);
         agp.limit = agp.base + (SlotBytes() - 0x10000) / 4;
     }
     if (!agp.stagingAllocation || (ReadsVerticesFromSystemMemory() && !agp.systemMemory)) {
         FreeAgpBuffers(agp);
         return false;
     }
-    agp.stagingStart = agp.stagingCursor = agp.stagingMark = AlignTo16(static_cast<uint32_t*>(agp.stagingAllocation));
+    agp.stagingStart = agp.stagingCursor = agp.stagingMark = AlignTo16(agp.stagingAllocation);
     device.writeCursor = &agp.cursor;
     RegisterQueueContext(context, 2);
     WriteRegister(context, REG_VB_ADDR, device.shared->chipAddress);

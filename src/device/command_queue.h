@@ -4,6 +4,11 @@
 
 #include "device/device.h"
 
+// Where vertex data and submissions begin.
+inline uint32_t* AlignTo16(void* address) {
+    return reinterpret_cast<uint32_t*>((reinterpret_cast<uintptr_t>(address) + 15) & ~uintptr_t(15));
+}
+
 // A named mapping of the system; every process that uses the driver reads and writes it.
 struct SharedQueueBlock {
     uint32_t processCount;         // with a context that holds a queue

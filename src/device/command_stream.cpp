@@ -77,13 +77,6 @@ uint32_t* IndicesOfPrimitive(GLContext* context) {
     return context->device.agp.reservedBlock + ReservedWords;
 }
 
-static uint32_t* AlignTo16(uint32_t* cursor) {
-    while (!IsAligned(cursor, 16)) {
-        ++cursor;
-    }
-    return cursor;
-}
-
 // The address at which the engine finds the vertices: in system memory the process's own.
 static uint32_t DataAddress(const DeviceState& device) {
     const AgpCommandBuffer& agp = device.agp;

@@ -111,15 +111,27 @@ uint32_t GetPrimaryOffset();
 inline uint32_t VideoMemoryOffset(const GLContext* context, const void* address) {
     return uint32_t(reinterpret_cast<uintptr_t>(address)) - context->device.bufferAddressBase;
 }
-// On the chips that want colour buffers on 8-pixel boundaries the rest of a front buffer's address moves into the
-// vertices.
-void SetBufferBaseOffset(GLContext* context, bool toFront);
+// Ends the process with a message when video memory is too small for the window's buffers.
+void CheckVideoMemory(HWND window, const Visual& visual);
+// Each eye has buffers of its own.
+inline bool HasStereoPair(const Visual& visual) {
+    return Config.stereoMode == 1 && visual.stereoActive;
+}
+
+// ---- Supersampling -------------------------------------------------------------------------------------------------
+
+// How many pixels of a supersampled image lie in one of the window's.
+struct Magnification {
+    int x, y;
+};
+// Of the image that the engine draws into.
+Magnification ImageMagnification(const GLContext* context);
+// What the driver makes of it when it places vertices; in some modes the engine does the rest.
+Magnification VertexMagnification(const GLContext* context);
 // Makes the supersampled image current before the engine draws.
 void FsaaExpandForHw(GLContext* context);
 // Reduces it for pixel operations, which go on in the back buffer.
 void FsaaResolveForPixels(GLContext* context);
-// Ends the process with a message when video memory is too small for the window's buffers.
-void CheckVideoMemory(HWND window, const Visual& visual);
 
 // ---- Clears --------------------------------------------------------------------------------------------------------
 

@@ -42,6 +42,16 @@ static bool IsDoubled(uint32_t mode) {
     return mode == 1 || mode == 17;
 }
 
+Magnification ImageMagnification(const GLContext* context) {
+    const uint32_t mode = context->buffers.drawable->fsaaMode;
+    return {context->device.fsaaOn && mode != 0 && mode != 4 ? 2 : 1, context->device.fsaaOn && mode != 4 ? 2 : 1};
+}
+
+Magnification VertexMagnification(const GLContext* context) {
+    const uint32_t mode = context->buffers.drawable->fsaaMode;
+    return mode <= 1 ? ImageMagnification(context) : Magnification{1, 1};
+}
+
 void DestroyFsaaSurfaces(DrawableBuffers* buffers) {
     FreeSurfaceBuffer(&buffers->supersampled, buffers);
     FreeSurfaceBuffer(&buffers->supersampleScratch, buffers);

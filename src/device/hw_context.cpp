@@ -209,9 +209,8 @@ bool MakeCurrentHw(GLContext* context) {
         device.engineReady = true;
     }
     if (device.procsReady) {
-        FollowColorFormat(context);  // the display mode may have changed meanwhile
-        context->procs.applyViewport(context);
-        context->procs.applyScissor(context);
+        FollowColorFormat(context);             // the display mode may have changed meanwhile
+        context->procs.applyViewport(context);  // and the scissor box
         MarkDirty(context, DIRTY_SCISSOR | DIRTY_VIEWPORT);
     } else {
         SetupContextBuffersHw(context);
@@ -292,42 +291,4 @@ bool HwApplyViewport(GLContext* context) {
 
 void HwApplyScissor(GLContext* context) {
     HwApplyViewport(context);
-}
-
-// ---- Software access to the front buffer ---------------------------------------------------------------------------
-
-void SetBufferBaseOffset(GLContext* context, bool toFront) {
-    HwState& hw = context->hw;
-    uint32_t offset = 0;
-    if (toFront) {
-        offset = hw.built[REG_COLOR_ADDR] & 7;
-        hw.built[REG_COLOR_ADDR] &= ~7u;
-        offset >>= hw.built[REG_COLORBUF] >> 17 & 1;
-    }
-    const bool moved = hw.vertexXOffset != float(offset);
-    hw.vertexXOffset = float(offset);
-    hw.vertexXBias = 6144.5f - float(offset);
-    if (moved) {
-        ClipToClipBox(context);
-    }
-}
-
-void FollowFrontBuffer(GLContext* context) {
-    HwState& hw = context->hw;
-    context->device.bufferAddressBase = GetPrimaryOffset();
-    const BufferRecord* record = context->buffers.draw ? context->buffers.draw->record : nullptr;
-    const bool toFront =
-        context->buffers.drawBits & MaskFront && record && record->surface && !record->side.lockScratch;
-    if (toFront) {
-        BuildColorTarget(context, *record);
-    }
-    if (IsQM6OrQN3()) {
-        SetBufferBaseOffset(context, toFront);
-    }
-    for (uint32_t address : {REG_COLOR_ADDR, REG_COLORBUF}) {
-        if (toFront && hw.sent[address] != hw.built[address]) {
-            hw.sent[address] = hw.built[address];
-            hw.dirty |= REG_DIRTY_COLORBUF;
-        }
-    }
 }

@@ -10,6 +10,3 @@ bool LoseCurrentHw(GLContext* context);  // refused between glBegin and glEnd
 bool ShareContextObjects(GLContext* context, GLContext* source);
 // The window changed its place or size, or is gone.
 bool NotifyResizeHw(GLContext* context);
-
-// Tells the engine where it finds a front buffer that is drawn to, which is only known while it is locked.
-void FollowFrontBuffer(GLContext* context);

@@ -101,7 +101,7 @@ static bool CreatePrimary(DrawableBuffers* buffers) {
     Visual& visual = buffers->visual;
     bool created = false;
     if (ChooseExclusiveFlipMode(buffers)) {
-        created = Config.stereoMode == 1 && visual.stereoActive && TryPrimary(buffers, StereoFlipChain);
+        created = HasStereoPair(visual) && TryPrimary(buffers, StereoFlipChain);
         visual.stereoActive = created || Config.stereoMode != 1 ? visual.stereoActive : 0;
         created = created || TryPrimary(buffers, FlipChain);
     }

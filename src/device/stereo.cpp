@@ -91,7 +91,7 @@ static void AttachLeftEye(BufferRecord* record, bool fill) {
 
 void AttachFlipSurfaces(DrawableBuffers* buffers) {
     BufferRecord *front = &buffers->front, *back = &buffers->back;
-    const bool stereo = Config.stereoMode == 1 && buffers->visual.stereoActive;
+    const bool stereo = HasStereoPair(buffers->visual);
     if (stereo) {
         AttachLeftEye(front, false);
     }

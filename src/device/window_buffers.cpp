@@ -11,10 +11,6 @@ static int AccumBits(const Visual& visual) {
     return visual.accumRedBits + visual.accumGreenBits + visual.accumBlueBits + visual.accumAlphaBits;
 }
 
-static bool HasStereoDepth(const DrawableBuffers* buffers) {
-    return Config.stereoMode == 1 && buffers->visual.stereoActive;
-}
-
 // ---- Installation --------------------------------------------------------------------------------------------------
 
 static void InstallDepthAndStencil(DrawableBuffers* buffers) {
@@ -148,12 +144,12 @@ static bool UpdateBuffers(DrawableBuffers* buffers) {
     }
     if (visual.hasDepth) {
         update(&buffers->depth, MaskDepth);
-        if (HasStereoDepth(buffers)) {
+        if (HasStereoPair(visual)) {
             update(&buffers->stereoDepth, MaskDepth);
         }
         if (Config.coarseZ) {
             buffers->coarseZ.update(&buffers->coarseZ, buffers);
-            if (HasStereoDepth(buffers)) {
+            if (HasStereoPair(visual)) {
                 buffers->stereoCoarseZ.update(&buffers->stereoCoarseZ, buffers);
             }
         }
@@ -169,7 +165,7 @@ static bool UpdateBuffers(DrawableBuffers* buffers) {
 }
 
 // What couldn't be made for a drawable isn't used there.
-static void TellContexts(const DrawableBuffers* buffers) {
+static void FollowWhatWasMade(const DrawableBuffers* buffers) {
     for (WglContextRecord* record = buffers->owner->attached; record; record = record->nextOnDrawable) {
         DeviceState& device = record->context->device;
         device.fsaaOn = buffers->supersampled.surface != nullptr;
@@ -198,6 +194,6 @@ bool ValidateDrawableBuffers(DrawableBuffers* buffers) {
     }
     const bool ok = UpdateBuffers(buffers);
     ChooseSwapProc(buffers);
-    TellContexts(buffers);
+    FollowWhatWasMade(buffers);
     return ok;
 }

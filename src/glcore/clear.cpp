@@ -37,7 +37,7 @@ void APIENTRY ExecClear(GLbitfield mask) {
     }
     if (mask & GL_DEPTH_BUFFER_BIT && context->visual.hasDepth) {
         buffers.depth.clear(&buffers.depth);
-        if (Config.stereoMode == 1 && context->visual.stereoActive) {
+        if (HasStereoPair(context->visual)) {
             buffers.stereoDepth.clear(&buffers.stereoDepth);
         }
     }

@@ -27,18 +27,14 @@ void ApplyViewport(GLContext* context) {
     }
     PickCombinedMatrixProcs(context);
 
-    if (context->device.fsaaOn) {  // the supersampled image is twice as high, and in mode 1 twice as wide
-        auto enlarge = [&window](int axis, float origin) {
-            window.center[axis] = (window.center[axis] - (origin + 0.5f)) * 2 + (origin + 0.5f);
-            window.scale[axis] *= 2;
+    if (context->device.fsaaOn) {
+        auto enlarge = [&window](int axis, float origin, int by) {
+            window.center[axis] = (window.center[axis] - (origin + 0.5f)) * float(by) + (origin + 0.5f);
+            window.scale[axis] *= float(by);
         };
-        const uint32_t mode = context->buffers.drawable->fsaaMode;
-        if (mode <= 2) {
-            enlarge(1, window.originYF);
-        }
-        if (mode == 1) {
-            enlarge(0, window.originXF);
-        }
+        const Magnification by = VertexMagnification(context);
+        enlarge(0, window.originXF, by.x);
+        enlarge(1, window.originYF, by.y);
     }
 }
 

@@ -75,7 +75,7 @@ static void BuildColorFormat(GLContext* context) {
     CommitRegister(context, REG_COLOR_MASK, REG_DIRTY_COLORBUF);
 }
 
-void BuildColorTarget(GLContext* context, const BufferRecord& record) {
+static void BuildColorTarget(GLContext* context, const BufferRecord& record) {
     RegisterImage& image = context->hw.built;
     context->device.bufferAddressBase = GetPrimaryOffset();
     image[REG_COLORBUF] = (image[REG_COLORBUF] & ~0xFFFu) | (uint32_t(record.pitchBytes) / 4 & 0xFFF);
@@ -83,6 +83,50 @@ void BuildColorTarget(GLContext* context, const BufferRecord& record) {
     if (record.secondAddress) {
         context->hw.sent[REG_COLOR_ADDR2] = image[REG_COLOR_ADDR2] =
             VideoMemoryOffset(context, record.secondAddress) / 2;
+    }
+}
+
+// On the chips that want colour buffers on 8-pixel boundaries the rest of a front buffer's address moves into the
+// vertices.
+static void SetBufferBaseOffset(GLContext* context, bool toFront) {
+    HwState& hw = context->hw;
+    uint32_t offset = 0;
+    if (toFront) {
+        offset = hw.built[REG_COLOR_ADDR] & 7;
+        hw.built[REG_COLOR_ADDR] &= ~7u;
+        offset >>= hw.built[REG_COLORBUF] >> 17 & 1;
+    }
+    const bool moved = hw.vertexXOffset != float(offset);
+    hw.vertexXOffset = float(offset);
+    hw.vertexXBias = 6144.5f - float(offset);
+    if (moved) {
+        ClipToClipBox(context);
+    }
+}
+
+// For drawing that reaches the front buffer; null when it doesn't.
+static void BuildFrontTarget(GLContext* context, const BufferRecord* record) {
+    if (record) {
+        BuildColorTarget(context, *record);
+    }
+    if (IsQM6OrQN3()) {
+        SetBufferBaseOffset(context, record);
+    }
+}
+
+static void CommitColorTarget(GLContext* context) {
+    CommitRegister(context, REG_COLORBUF, REG_DIRTY_COLORBUF);
+    CommitRegister(context, REG_COLOR_ADDR, REG_DIRTY_COLORBUF);
+}
+
+void FollowFrontBuffer(GLContext* context) {
+    context->device.bufferAddressBase = GetPrimaryOffset();
+    const BufferRecord* record = context->buffers.draw ? context->buffers.draw->record : nullptr;
+    const bool toFront =
+        context->buffers.drawBits & MaskFront && record && record->surface && !record->side.lockScratch;
+    BuildFrontTarget(context, toFront ? record : nullptr);
+    if (toFront) {
+        CommitColorTarget(context);
     }
 }
 
@@ -167,19 +211,13 @@ void PickDrawBufferProcsHw(GLContext* context) {
     ValidateHwAlphaTest(context);
     const uint32_t drawn = context->buffers.drawBits;
     const bool toFront = drawn & MaskFront && drawable->front.surface && drawable->front.address;
-    if (toFront) {
-        BuildColorTarget(context, drawable->front);
-    }
-    if (IsQM6OrQN3()) {
-        SetBufferBaseOffset(context, toFront);
-    }
+    BuildFrontTarget(context, toFront ? &drawable->front : nullptr);
     if (drawn & MaskBack) {
         const BufferRecord& back = ChooseBackBuffer(context);
         if (back.surface) {
             BuildColorTarget(context, back);
         }
     }
-    CommitRegister(context, REG_COLORBUF, REG_DIRTY_COLORBUF);
-    CommitRegister(context, REG_COLOR_ADDR, REG_DIRTY_COLORBUF);
+    CommitColorTarget(context);
     BuildDepthTarget(context);
 }

@@ -88,8 +88,8 @@ void CreateSmoothPointTexture(GLContext* context);
 void ValidateHwCullFace(GLContext* context);
 void ValidateHwLineStipple(GLContext* context);
 void ValidateHwPlacement(GLContext* context);  // viewport, scissor and polygon offset
-// Points the chip at a colour buffer, which lies in video memory.
-void BuildColorTarget(GLContext* context, const BufferRecord& record);
+// Points the chip at a front buffer that is drawn to; where it lies is only known while it is locked.
+void FollowFrontBuffer(GLContext* context);
 // Lets the engine draw only inside the context's clip box.
 void ClipToClipBox(GLContext* context);
 

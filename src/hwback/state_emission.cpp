@@ -465,15 +465,11 @@ void EmitDirtyHwState(GLContext* context, uint32_t code) {
 static void SetHwClipRect(GLContext* context, int x0, int y0, int x1, int y1) {
     HwState& hw = context->hw;
     if (context->device.fsaaOn) {
-        const uint32_t mode = context->buffers.drawable->fsaaMode;
-        if (mode == 1 || mode >= 16) {
-            x0 *= 2;
-            x1 *= 2;
-        }
-        if (mode <= 2 || mode >= 16) {
-            y0 *= 2;
-            y1 *= 2;
-        }
+        const Magnification by = ImageMagnification(context);
+        x0 *= by.x;
+        x1 *= by.x;
+        y0 *= by.y;
+        y1 *= by.y;
         x0 -= x0 != 0;
         y0 -= y0 != 0;
     } else if (Interleaved()) {

@@ -23,15 +23,11 @@ void EmitViewportRegs(GLContext* context) {
     float scale[3] = {float(viewport.width), -float(viewport.height), float(viewport.zFar - viewport.zNear)};
     float offset[3] = {float(viewport.x) - 0.5f,
                        float(window.drawableHeight) - window.epsilon - float(viewport.y) - 0.5f, float(viewport.zNear)};
-    const uint32_t fsaaMode = context->buffers.drawable->fsaaMode;
-    if (context->device.fsaaOn && fsaaMode <= 2) {
-        scale[1] *= 2;
-        offset[1] *= 2;
-        if (fsaaMode == 1) {
-            scale[0] *= 2;
-            offset[0] *= 2;
-        }
-    }
+    const Magnification by = VertexMagnification(context);
+    scale[0] *= float(by.x);
+    scale[1] *= float(by.y);
+    offset[0] *= float(by.x);
+    offset[1] *= float(by.y);
     if (Config.viewportDiv) {
         for (int i = 0; i < 2; ++i) {
             scale[i] /= float(Config.viewportDiv);

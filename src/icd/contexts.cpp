@@ -18,6 +18,33 @@ static WglContextRecord* FindContext(DHGLRC handle, const char* function) {
     return nullptr;
 }
 
+// ---- A record's own device context ---------------------------------------------------------------------------------
+
+// Of the same window, or one in memory.
+static HDC OpenOwnDC(HDC dc) {
+    switch (GetObjectType(dc)) {
+        case OBJ_DC: return GetDC(WindowFromDC(dc));
+        case OBJ_MEMDC: return CreateCompatibleDC(dc);
+        default: return nullptr;
+    }
+}
+
+static void CloseOwnDC(HDC dc) {
+    if (GetObjectType(dc) == OBJ_MEMDC) {
+        DeleteDC(dc);
+    } else {
+        ReleaseDC(WindowFromDC(dc), dc);
+    }
+}
+
+// The window of the record's own device context may go, and with it the way to the card.
+static void FollowWindow(WglContextRecord* record, HDC dc) {
+    if (WindowFromDC(record->dc) != WindowFromDC(dc)) {
+        CloseOwnDC(record->dc);
+        record->dc = OpenOwnDC(dc);
+    }
+}
+
 // ---- Current contexts ----------------------------------------------------------------------------------------------
 
 // Takes a context off its drawable; it is current nowhere afterwards.
@@ -62,31 +89,6 @@ void AbandonCurrentContext() {
     }
     if (!ReleaseCurrentContext()) {
         LeaveThread(context->allocator.owner);
-    }
-}
-
-// A device context of the record's own: of the same window, or one in memory.
-static HDC OpenOwnDC(HDC dc) {
-    switch (GetObjectType(dc)) {
-        case OBJ_DC: return GetDC(WindowFromDC(dc));
-        case OBJ_MEMDC: return CreateCompatibleDC(dc);
-        default: return nullptr;
-    }
-}
-
-static void CloseOwnDC(HDC dc) {
-    if (GetObjectType(dc) == OBJ_MEMDC) {
-        DeleteDC(dc);
-    } else {
-        ReleaseDC(WindowFromDC(dc), dc);
-    }
-}
-
-// The window of the record's own device context may go, and with it the way to the card.
-static void FollowWindow(WglContextRecord* record, HDC dc) {
-    if (WindowFromDC(record->dc) != WindowFromDC(dc)) {
-        CloseOwnDC(record->dc);
-        record->dc = OpenOwnDC(dc);
     }
 }
 
