@@ -4,7 +4,7 @@
 #include "gl_window.h"
 
 static void Clear(benchmark::State& state) {
-    MakeWindowCurrent();
+    const GlWindow window;
     for (auto _ : state) {
         glClear(GL_COLOR_BUFFER_BIT | GL_DEPTH_BUFFER_BIT);
     }
@@ -12,7 +12,7 @@ static void Clear(benchmark::State& state) {
 BENCHMARK(Clear);
 
 static void ClearAndSwap(benchmark::State& state) {
-    MakeWindowCurrent();
+    const GlWindow window;
     const HDC dc = wglGetCurrentDC();
     const int submissions = Sim::EscapeCount(12);
     for (auto _ : state) {

@@ -3,9 +3,10 @@
 // instructions see bench/count_immediate_mode.
 #include <GL/gl.h>
 #include <benchmark/benchmark.h>
-#include <sim.h>
 
 #include <vector>
+
+#include "gl_window.h"
 
 constexpr int VertexCount = 1000000;
 
@@ -20,24 +21,11 @@ static void DrawStrip() {
 
 static void Draw(benchmark::State& state, uint32_t queueFlags) {
     Sim::SetChip(7, queueFlags);
-    WNDCLASS windowClass = {CS_OWNDC, DefWindowProc};
-    windowClass.lpszClassName = "Bench";
-    RegisterClass(&windowClass);
-    HWND window = CreateWindow("Bench", "", WS_POPUP | WS_VISIBLE, 0, 0, 64, 64, NULL, NULL, NULL, NULL);
-    HDC dc = GetDC(window);
-    PIXELFORMATDESCRIPTOR format = {sizeof format, 1, PFD_DRAW_TO_WINDOW | PFD_SUPPORT_OPENGL | PFD_DOUBLEBUFFER};
-    SetPixelFormat(dc, ChoosePixelFormat(dc, &format), &format);
-    HGLRC context = wglCreateContext(dc);
-    wglMakeCurrent(dc, context);
-    Sim::SetEngineDrawing(false);
+    const GlWindow window;
     for (auto _ : state) {
         DrawStrip();
     }
     state.SetItemsProcessed(state.iterations() * VertexCount);
-    wglMakeCurrent(NULL, NULL);
-    wglDeleteContext(context);
-    DestroyWindow(window);
-    Sim::UnloadDriver();
 }
 BENCHMARK_CAPTURE(Draw, direct, 0x80)->Unit(benchmark::kMillisecond);
 BENCHMARK_CAPTURE(Draw, records, 0x40)->Unit(benchmark::kMillisecond);

@@ -20,7 +20,7 @@ static void PlainStoreOfFourFloats(benchmark::State& state) {
 BENCHMARK(PlainStoreOfFourFloats);
 
 static void Color4f(benchmark::State& state) {
-    MakeWindowCurrent();
+    const GlWindow window;
     float red = 0;
     for (auto _ : state) {
         glColor4f(red, 0.5f, 0.25f, 1);
@@ -30,7 +30,7 @@ static void Color4f(benchmark::State& state) {
 BENCHMARK(Color4f);
 
 static void Color4fInsideAPrimitive(benchmark::State& state) {
-    MakeWindowCurrent();
+    const GlWindow window;
     float red = 0;
     glBegin(GL_TRIANGLES);
     for (auto _ : state) {
@@ -68,7 +68,7 @@ static void PlainMatrixProducts(benchmark::State& state) {
 BENCHMARK(PlainMatrixProducts);
 
 static void LoadAndMultMatrix(benchmark::State& state) {
-    MakeWindowCurrent();
+    const GlWindow window;
     for (auto _ : state) {
         glLoadMatrixf(Turn);
         glMultMatrixf(Turn);
@@ -79,7 +79,7 @@ BENCHMARK(LoadAndMultMatrix);
 
 // An empty primitive validates what each switch changed.
 static void EnableAndDisable(benchmark::State& state, GLenum cap) {
-    MakeWindowCurrent();
+    const GlWindow window;
     for (auto _ : state) {
         glEnable(cap);
         glBegin(GL_TRIANGLES);
@@ -95,7 +95,7 @@ BENCHMARK_CAPTURE(EnableAndDisable, Lighting, GL_LIGHTING);
 BENCHMARK_CAPTURE(EnableAndDisable, CullFace, GL_CULL_FACE);
 
 static void EnableAndDisableUnseen(benchmark::State& state) {
-    MakeWindowCurrent();
+    const GlWindow window;
     for (auto _ : state) {
         glEnable(GL_BLEND);
         glDisable(GL_BLEND);

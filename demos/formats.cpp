@@ -1,15 +1,7 @@
 // Prints the pixel formats of a window and the strings of a context.
-#include <GL/gl.h>
 #include <stdio.h>
-#include <windows.h>
 
-static LRESULT CALLBACK WindowProc(HWND window, UINT message, WPARAM wParam, LPARAM lParam) {
-    if (message == WM_DESTROY) {
-        PostQuitMessage(0);
-        return 0;
-    }
-    return DefWindowProc(window, message, wParam, lParam);
-}
+#include "window.h"
 
 static void PrintFormats(HDC dc) {
     PIXELFORMATDESCRIPTOR format;
@@ -24,30 +16,13 @@ static void PrintFormats(HDC dc) {
 }
 
 int main() {
-    WNDCLASS windowClass = {};
-    windowClass.style = CS_OWNDC;
-    windowClass.lpfnWndProc = WindowProc;
-    windowClass.hInstance = GetModuleHandle(NULL);
-    windowClass.hCursor = LoadCursor(NULL, IDC_ARROW);
-    windowClass.hbrBackground = (HBRUSH)GetStockObject(BLACK_BRUSH);
-    windowClass.lpszClassName = "Formats";
-    RegisterClass(&windowClass);
-    HWND window = CreateWindow("Formats", "Pixel formats", WS_OVERLAPPEDWINDOW | WS_VISIBLE, 100, 100, 640, 480, NULL,
-                               NULL, windowClass.hInstance, NULL);
-    HDC dc = GetDC(window);
-    PrintFormats(dc);
-
-    PIXELFORMATDESCRIPTOR wanted = {sizeof wanted, 1};
-    wanted.dwFlags = PFD_DRAW_TO_WINDOW | PFD_SUPPORT_OPENGL | PFD_DOUBLEBUFFER;
-    wanted.cColorBits = 24;
-    wanted.cDepthBits = 24;
-    const int chosen = ChoosePixelFormat(dc, &wanted);
-    HGLRC context = SetPixelFormat(dc, chosen, &wanted) ? wglCreateContext(dc) : NULL;
-    if (!context || !wglMakeCurrent(dc, context)) {
-        MessageBox(window, "No OpenGL context can be made.", "Pixel formats", MB_OK | MB_ICONSTOP);
+    HWND window = MakeWindow("Pixel formats", QuitWhenClosed, 640, 480);
+    PrintFormats(GetDC(window));
+    HGLRC context = MakeContext(window);
+    if (!context) {
         return 1;
     }
-    printf("\nA context of format %d\n", chosen);
+    printf("\nA context of format %d\n", GetPixelFormat(wglGetCurrentDC()));
     const struct {
         const char* name;
         GLenum value;
@@ -57,6 +32,9 @@ int main() {
         printf("%s: %s\n", string.name, (const char*)glGetString(string.value));
     }
 
+    ShowWindow(window, SW_SHOWNORMAL);
+    glClear(GL_COLOR_BUFFER_BIT);
+    SwapBuffers(wglGetCurrentDC());
     MSG message;
     while (GetMessage(&message, NULL, 0, 0) > 0) {
         TranslateMessage(&message);

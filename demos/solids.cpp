@@ -1,7 +1,7 @@
 // Lit solids that turn on a plate. Each of them, and the plate too, is a curve that runs around an upright axis.
-#include <GL/gl.h>
 #include <math.h>
-#include <windows.h>
+
+#include "window.h"
 
 const float Pi = 3.14159265f;
 
@@ -149,29 +149,10 @@ static LRESULT CALLBACK WindowProc(HWND window, UINT message, WPARAM wParam, LPA
     return DefWindowProc(window, message, wParam, lParam);
 }
 
-static HGLRC CreateContext(HWND window) {
-    PIXELFORMATDESCRIPTOR format = {sizeof format, 1};
-    format.dwFlags = PFD_DRAW_TO_WINDOW | PFD_SUPPORT_OPENGL | PFD_DOUBLEBUFFER;
-    format.cColorBits = 24;
-    format.cDepthBits = 24;
-    HDC dc = GetDC(window);
-    SetPixelFormat(dc, ChoosePixelFormat(dc, &format), &format);
-    HGLRC context = wglCreateContext(dc);
-    return wglMakeCurrent(dc, context) ? context : NULL;
-}
-
-int WINAPI WinMain(HINSTANCE instance, HINSTANCE, LPSTR, int show) {
-    WNDCLASS windowClass = {};
-    windowClass.style = CS_OWNDC;  // the context keeps its device context
-    windowClass.lpfnWndProc = WindowProc;
-    windowClass.hInstance = instance;
-    windowClass.hCursor = LoadCursor(NULL, IDC_ARROW);
-    windowClass.lpszClassName = "Solids";
-    RegisterClass(&windowClass);
-    HWND window = CreateWindow("Solids", "Solids", WS_OVERLAPPEDWINDOW, 100, 100, 800, 600, NULL, NULL, instance, NULL);
-    HGLRC context = CreateContext(window);
+int WINAPI WinMain(HINSTANCE, HINSTANCE, LPSTR, int show) {
+    HWND window = MakeWindow("Solids", WindowProc, 800, 600);
+    HGLRC context = MakeContext(window);
     if (!context) {
-        MessageBox(window, "No OpenGL context can be made.", "Solids", MB_OK | MB_ICONSTOP);
         return 1;
     }
     SetUpScene();

@@ -1,6 +1,5 @@
-// The smallest whole program: a window, an OpenGL context and a triangle with a colour at each corner.
-#include <GL/gl.h>
-#include <windows.h>
+// The smallest program that draws: a triangle with a colour at each corner.
+#include "window.h"
 
 static void DrawTriangle() {
     glClearColor(0.1f, 0.1f, 0.15f, 1);
@@ -27,28 +26,12 @@ static LRESULT CALLBACK WindowProc(HWND window, UINT message, WPARAM wParam, LPA
     return DefWindowProc(window, message, wParam, lParam);
 }
 
-int WINAPI WinMain(HINSTANCE instance, HINSTANCE, LPSTR, int show) {
-    WNDCLASS windowClass = {};
-    windowClass.style = CS_OWNDC;  // the context keeps its device context
-    windowClass.lpfnWndProc = WindowProc;
-    windowClass.hInstance = instance;
-    windowClass.hCursor = LoadCursor(NULL, IDC_ARROW);
-    windowClass.lpszClassName = "Triangle";
-    RegisterClass(&windowClass);
-    HWND window =
-        CreateWindow("Triangle", "Triangle", WS_OVERLAPPEDWINDOW, 100, 100, 640, 480, NULL, NULL, instance, NULL);
-
-    PIXELFORMATDESCRIPTOR format = {sizeof format, 1};
-    format.dwFlags = PFD_DRAW_TO_WINDOW | PFD_SUPPORT_OPENGL | PFD_DOUBLEBUFFER;
-    format.cColorBits = 24;
-    HDC dc = GetDC(window);
-    SetPixelFormat(dc, ChoosePixelFormat(dc, &format), &format);
-    HGLRC context = wglCreateContext(dc);
-    if (!wglMakeCurrent(dc, context)) {
-        MessageBox(window, "No OpenGL context can be made.", "Triangle", MB_OK | MB_ICONSTOP);
+int WINAPI WinMain(HINSTANCE, HINSTANCE, LPSTR, int show) {
+    HWND window = MakeWindow("Triangle", WindowProc, 640, 480);
+    HGLRC context = MakeContext(window);
+    if (!context) {
         return 1;
     }
-
     ShowWindow(window, show);
     MSG message;
     while (GetMessage(&message, NULL, 0, 0) > 0) {

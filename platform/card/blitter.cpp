@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <cstring>
 
+#include "card/fragments.h"
 #include "card/machine.h"
 
 namespace Card {
@@ -22,6 +23,13 @@ struct Size {
 // Bits 16 and 17 of a control word tell the pixel size.
 uint32_t BytesPerPixel(uint32_t control) {
     return 1u << std::min<uint32_t>(control >> 16 & 3, 2);
+}
+
+// The other bits tell what is done. A copy's source lies in video memory, in the stream or in AGP memory.
+constexpr uint32_t CopyKind = 0xCC00, CopyTexelsKind = 0xCC10, CopyAgpKind = 0xCC20;
+
+uint32_t KindOf(uint32_t control) {
+    return control & ~0x30000u;
 }
 
 Size SizeOf(uint32_t word) {
@@ -63,10 +71,10 @@ template <class T, int Count> T Average(const T (&pixels)[Count]) {
 enum class Filter { Copy, TwoRows, FourPixels, Neighbours, Blend };
 
 bool FilterOf(uint32_t control, Filter* filter) {
-    switch (control & ~0x30000u) {
-        case 0xCC00:
-        case 0xCC10:
-        case 0xCC20: *filter = Filter::Copy; return true;
+    switch (KindOf(control)) {
+        case CopyKind:
+        case CopyTexelsKind:
+        case CopyAgpKind: *filter = Filter::Copy; return true;
         case 0xEE08:
         case 0x88: *filter = Filter::TwoRows; return true;
         case 0x8EE08:
@@ -133,14 +141,7 @@ void Fill(const uint32_t* operands) {
         return;
     }
     for (uint32_t y = 0; y < size.height; ++y) {
-        uint8_t* row = pixels.first + y * pixels.pitch;
-        switch (bytesPerPixel) {
-            case 4: std::fill_n(reinterpret_cast<uint32_t*>(row), size.width, operands[4]); break;
-            case 2:
-                std::fill_n(reinterpret_cast<uint16_t*>(row), size.width, static_cast<uint16_t>(operands[4]));
-                break;
-            default: memset(row, static_cast<int>(operands[4] & 0xFF), size.width);
-        }
+        FillPixels(pixels.first + y * pixels.pitch, size.width, static_cast<int>(bytesPerPixel), operands[4]);
     }
 }
 
@@ -156,7 +157,7 @@ uint32_t BlitOperandCount(uint32_t operation) {
 }
 
 bool BlitNeedsTexels(uint32_t operation, const uint32_t* operands) {
-    return operation == BlitCopy && (operands[7] & ~0x30000u) == 0xCC10;
+    return operation == BlitCopy && KindOf(operands[7]) == CopyTexelsKind;
 }
 
 void Blit(uint32_t operation, const uint32_t* operands, const uint32_t* texels, uint32_t texelWords) {
@@ -191,7 +192,7 @@ void Blit(uint32_t operation, const uint32_t* operands, const uint32_t* texels, 
         Copy(reinterpret_cast<const uint8_t*>(texels), sourcePitch, destination, rowBytes, size.height);
         return;
     }
-    if ((control & ~0x30000u) == 0xCC20) {
+    if (KindOf(control) == CopyAgpKind) {
         const uint32_t address = (operands[1] >> 16) << 22 | (operands[0] & 0x3FFFFF);
         const uint8_t* source = SystemMemory(address, static_cast<uint32_t>(std::min<uint64_t>(sourceBytes, ~0u)));
         if (!source) {

@@ -5,9 +5,6 @@
 
 namespace Card {
 
-// Makes escapes and the kernel device known to the operating system; called once when the process starts.
-void Install();
-
 // Hands words to the engine, which copies them. `addressesAreProcess`: vertex addresses in them are addresses of this
 // process, and are read before the call returns.
 void Submit(const uint32_t* words, uint32_t count, bool addressesAreProcess);

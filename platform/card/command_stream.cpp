@@ -94,7 +94,7 @@ void RunCommand(const uint32_t* words, uint32_t length) {
         machine.indicesFollow = false;
         return;
     }
-    if (length == 2 && (words[0] & 0xFFFF0000) == RegWriteHeader) {
+    if ((words[0] & 0xFFFF0000) == RegWriteHeader) {
         WriteRegister(words[0] & 0xFFFF, words[1]);
     } else if (words[0] == BlitDataHeader) {
         machine.texelsFollow = false;
@@ -158,13 +158,13 @@ void StageVertexData(uint32_t* words, uint32_t count) {
 }  // namespace
 
 void Submit(const uint32_t* words, uint32_t count, bool addressesAreProcess) {
+    if (!DrawingOn) {
+        return;
+    }
     Lock lock;
     Machine& machine = State();
     if (Received.size() + count > ReceivedLimit) {
         Received.erase(Received.begin(), Received.begin() + static_cast<ptrdiff_t>(Received.size() / 2));
-    }
-    if (!DrawingOn) {
-        return;
     }
     Received.insert(Received.end(), words, words + count);
     if (count > std::size(machine.queue) - machine.queueTail || machine.stagedBytes > sizeof machine.staging / 2) {

@@ -97,8 +97,7 @@ void RemoveBufferUses(uint32_t processId) {
 }
 
 uint32_t PrimaryOffset() {
-    const uint8_t* pixels = Os::ScreenImageHook ? Os::ScreenImageHook().pixels : nullptr;
-    return pixels ? static_cast<uint32_t>(pixels - VideoMemory::Base()) : 0;
+    return static_cast<uint32_t>(Os::ScreenImageHook().pixels - VideoMemory::Base());
 }
 
 uint32_t AgpChipAddressOf(uint32_t address) {
@@ -237,17 +236,13 @@ BOOL ControlDevice(DWORD code, void* input, DWORD inputSize, void* output, DWORD
 
 }  // namespace
 
-void Install() {
+__attribute__((constructor)) static void Install() {
     Os::EscapeHook = AnswerEscape;
     Os::WaitHook = RunWhileWaiting;
     Os::RegisterDevice(DeviceName, {ControlDevice});
 }
 
 }  // namespace Card
-
-__attribute__((constructor)) static void InstallAtLoad() {
-    Card::Install();
-}
 
 void Sim::SetChip(int index, uint32_t queueFlags) {
     Card::State().chipIndex = static_cast<uint32_t>(index);

@@ -33,6 +33,12 @@ struct PixelFormat {
     } channels[4];  // blue, green, red, alpha
 };
 
+// The channel from 0 to 255 that the lowest bits of a value stand for.
+constexpr uint32_t Widen(uint32_t value, int bits) {
+    const uint32_t most = (1u << bits) - 1;
+    return ((value & most) * 255 + most / 2) / most;
+}
+
 // The floats keep the leading mantissa bits of a depth from 0 to 1, so that their words compare like integers.
 enum class DepthFormat : uint8_t { Integer16, Integer32, Float7_19, Float7_17Stencil, Float5_19Stencil };
 

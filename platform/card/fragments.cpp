@@ -233,14 +233,6 @@ bool HasWholeBytes(const PixelFormat& format) {
     return format.bytes == 4 && format.channels[0].shift == 0;
 }
 
-uint8_t Widen(uint32_t field, int bits) {
-    if (!bits) {
-        return 255;  // a format without alpha counts as opaque
-    }
-    const uint32_t most = (1u << bits) - 1;
-    return static_cast<uint8_t>((field * 510 + most) / (2 * most));
-}
-
 template <class T> void Unpack(const PixelFormat& format, const T* pixels, int count, Color* colors) {
     if (HasWholeBytes(format) && format.channels[3].bits == 8) {
         memcpy(colors, pixels, static_cast<size_t>(count) * 4);
@@ -249,7 +241,8 @@ template <class T> void Unpack(const PixelFormat& format, const T* pixels, int c
     for (int c = 0; c < 4; ++c) {
         const auto [shift, bits] = format.channels[c];
         for (int i = 0; i < count; ++i) {
-            colors[i][c] = Widen(bits ? pixels[i] >> shift & ((1u << bits) - 1) : 0, bits);
+            // A format without alpha counts as opaque.
+            colors[i][c] = static_cast<uint8_t>(bits ? Widen(pixels[i] >> shift, bits) : 255);
         }
     }
 }
@@ -463,6 +456,14 @@ void FinishRun(Drawing& drawing, Run& run) {
     }
 }
 
+void FillPixels(uint8_t* first, uint32_t count, int bytesPerPixel, uint32_t value) {
+    switch (bytesPerPixel) {
+        case 4: std::fill_n(reinterpret_cast<uint32_t*>(first), count, value); break;
+        case 2: std::fill_n(reinterpret_cast<uint16_t*>(first), count, static_cast<uint16_t>(value)); break;
+        default: memset(first, static_cast<int>(value & 0xFF), count);
+    }
+}
+
 bool WritesPlainly(const Drawing& drawing) {
     const DrawState& state = drawing.state;
     return !drawing.unitCount && !NeedsDepth(state) && !state.alphaTest && state.fog <= FogKind::Vertex &&
@@ -476,11 +477,9 @@ void RepeatFirst(Drawing& drawing, const Run& run) {
         if (!row) {
             continue;
         }
-        if (drawing.state.colorFormat.bytes == 4) {
-            std::fill_n(reinterpret_cast<uint32_t*>(row), run.count, *reinterpret_cast<uint32_t*>(row));
-        } else {
-            std::fill_n(reinterpret_cast<uint16_t*>(row), run.count, *reinterpret_cast<uint16_t*>(row));
-        }
+        uint32_t pixel = 0;
+        memcpy(&pixel, row, static_cast<size_t>(drawing.state.colorFormat.bytes));
+        FillPixels(row, static_cast<uint32_t>(run.count), drawing.state.colorFormat.bytes, pixel);
     }
 }
 

@@ -40,6 +40,9 @@ bool PrepareDrawing(const DrawState& state, Drawing* drawing);
 bool TestEarly(Drawing& drawing, Run& run);
 void FinishRun(Drawing& drawing, Run& run);
 
+// Gives neighbouring pixels of 1, 2 or 4 bytes one value.
+void FillPixels(uint8_t* first, uint32_t count, int bytesPerPixel, uint32_t value);
+
 // True when pixels of one colour all come out alike, whatever the surface holds.
 bool WritesPlainly(const Drawing& drawing);
 // Repeats the first pixel of a run over the others.

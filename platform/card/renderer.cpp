@@ -288,18 +288,21 @@ const uint32_t* BufferedVertices(uint64_t bytes) {
     return reinterpret_cast<const uint32_t*>(data);
 }
 
-}  // namespace
-
-void DrawInline(const uint32_t* vertices, uint32_t words) {
-    VertexLayout layout;
-    if (!HasEngine() || !DecodeVertexLayout(ChipFamily(), &layout)) {
-        return;
-    }
+void DrawWords(const VertexLayout& layout, const uint32_t* vertices, uint32_t words) {
     if (words % layout.words) {
         Fault(std::to_string(words) + " words of vertices with " + std::to_string(layout.words) + " each");
         return;
     }
     Draw(layout, vertices, words / layout.words, nullptr);
+}
+
+}  // namespace
+
+void DrawInline(const uint32_t* vertices, uint32_t words) {
+    VertexLayout layout;
+    if (HasEngine() && DecodeVertexLayout(ChipFamily(), &layout)) {
+        DrawWords(layout, vertices, words);
+    }
 }
 
 void DrawBuffer() {
@@ -310,7 +313,7 @@ void DrawBuffer() {
     const uint32_t words = ChipFamily() == 2048 ? Bits(RegisterWord(REG_VTX_SIZE), 0, 20) * layout.words
                                                 : Bits(RegisterWord(REG_VB_COUNT), 0, 30);
     if (const uint32_t* vertices = BufferedVertices(uint64_t{words} * 4)) {
-        DrawInline(vertices, words);
+        DrawWords(layout, vertices, words);
     }
 }
 
@@ -340,12 +343,8 @@ void ClearDepthSurface(uint32_t value) {
         Fault("depth buffer at offset " + std::to_string(offset) + " is in no live surface");
         return;
     }
-    uint8_t* memory = VideoMemory::Base() + surface->offset;
-    if (Bits(RegisterWord(REG_DEPTH), 20, 7) == 0) {  // depths of 16 bits
-        std::fill_n(reinterpret_cast<uint16_t*>(memory), surface->size / 2, static_cast<uint16_t>(value));
-    } else {
-        std::fill_n(reinterpret_cast<uint32_t*>(memory), surface->size / 4, value);
-    }
+    const int bytes = Bits(RegisterWord(REG_DEPTH), 20, 7) ? 4 : 2;  // format 0 has 16 bits
+    FillPixels(VideoMemory::Base() + surface->offset, surface->size / static_cast<uint32_t>(bytes), bytes, value);
 }
 
 }  // namespace Card

@@ -98,11 +98,6 @@ bool FindImage(TextureUnit& unit, uint32_t address, bool inAgp, int level, Textu
 
 // ---- Texels
 
-uint32_t Widen(uint32_t value, int bits) {
-    const uint32_t most = (1u << bits) - 1;
-    return ((value & most) * 255 + most / 2) / most;
-}
-
 uint32_t Widen565(uint32_t value) {
     return Widen(value >> 11, 5) << 16 | Widen(value >> 5, 6) << 8 | Widen(value, 5);
 }

@@ -55,7 +55,7 @@ void DecodeLighting(int chipFamily, TransformState& state) {
     const uint32_t control = RegisterWord(REG_TNL_CTL0), light = RegisterWord(REG_LIGHT_CTL0);
     state.lighting = Bit(control, 2) && Bit(light, 10);
     state.singleColor = Bit(control, 1);
-    const bool triangles = (RegisterWord(REG_PRIM_SETUP) >> 2 & 3) == 2;
+    const bool triangles = Bits(RegisterWord(REG_PRIM_SETUP), 2, 2) == 2;
     state.twoSided = Bit(control, 3) && triangles;  // points and lines have only a front
     state.frontIsClockwise = !Bit(control, 4);
     state.localViewer = Bit(light, 12);
@@ -73,7 +73,7 @@ void DecodeLighting(int chipFamily, TransformState& state) {
     state.materials[0] = ReadMaterial(REG_MATERIAL_A);
     state.materials[1] = ReadMaterial(REG_MATERIAL_B);
     ReadFloats(REG_LIGHT_MODEL_AMBIENT, state.modelAmbient);
-    state.fogMode = Bit(light, 17) ? static_cast<int>(light >> 18 & 3) : 0;
+    state.fogMode = Bit(light, 17) ? static_cast<int>(Bits(light, 18, 2)) : 0;
     state.fogEnd = RegisterFloat(REG_TNL_FOG);
     state.fogScale = RegisterFloat(REG_TNL_FOG + 4);
     state.fogCoefficient = RegisterFloat(REG_TNL_FOG + 8);

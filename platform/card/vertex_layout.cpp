@@ -65,8 +65,8 @@ bool DecodeVertexLayout(int chipFamily, VertexLayout* layout) {
     const uint32_t present = RegisterWord(REG_VTX_WORDMASK);
     const uint32_t high = chipFamily == 2048 ? RegisterWord(REG_VTX_HIGHSLOT) : 0;
     std::fill_n(layout->wordOf, SlotCount, int8_t{-1});
-    layout->words = RegisterWord(REG_VTX_SIZE) >> 20 & 0x3F;
-    layout->objectSpace = RegisterWord(REG_PRIM_SETUP) >> 13 & 1;
+    layout->words = Bits(RegisterWord(REG_VTX_SIZE), 20, 6);
+    layout->objectSpace = Bit(RegisterWord(REG_PRIM_SETUP), 13);
     if (!layout->words || layout->words > 32 || present != ~0u >> (32 - layout->words)) {
         Fault("vertices of " + std::to_string(layout->words) + " words, of which " + Hex(present) + " are present");
         return false;

@@ -71,18 +71,11 @@ uint8_t* MapRange(uint32_t chipAddress, uint32_t value) {
 IDirectDraw7* DirectDraw;
 
 struct DirectDrawTest : testing::Test {
-    HMODULE library = LoadLibraryA("DDRAW.DLL");
-
     DirectDrawTest() {
-        void* const create = reinterpret_cast<void*>(GetProcAddress(library, "DirectDrawCreateEx"));
-        reinterpret_cast<decltype(&DirectDrawCreateEx)>(create)(nullptr, reinterpret_cast<void**>(&DirectDraw),
-                                                                IID_IDirectDraw7, nullptr);
+        DirectDrawCreateEx(nullptr, reinterpret_cast<void**>(&DirectDraw), IID_IDirectDraw7, nullptr);
         DirectDraw->SetCooperativeLevel(nullptr, DDSCL_NORMAL);
     }
-    ~DirectDrawTest() override {
-        DirectDraw->Release();
-        FreeLibrary(library);
-    }
+    ~DirectDrawTest() override { DirectDraw->Release(); }
 };
 
 // 64 x 64 pixels of 32 bits.
@@ -143,8 +136,8 @@ struct CardTest : DirectDrawTest {
         return vertices;
     }
 
-    // State for triangles that the chip transforms: x, y, z, nx, ny, nz, colour.
-    // The window is 64 pixels square, the matrix the identity of GL.
+    // State for triangles that the chip transforms: x, y, z, nx, ny, nz, colour. The window is 64 pixels square, the
+    // matrix the identity of GL.
     Words TransformState() {
         Words words = State();
         words.Set(0x8AAC, 0x7F).Set(0x8AB0, 0x6543210).Set(0x8AE0, 7 << 20).Set(0x8AE8, 0x40002008);
@@ -330,8 +323,7 @@ TEST_F(CardTest, KeepsDepthAndStencilInOneWord) {
         SetChip(chip);
         const uint32_t format = (newer ? 0x01F00000 : 0x00B00000) | depth.pitch / 4;
         depth.Fill(0x12345678);
-        // A clear of the stencil alone replaces the top byte as far as the mask
-        // allows.
+        // A clear of the stencil alone replaces the top byte as far as the mask allows.
         State()
             .Set(0x8B00, 0x500000)
             .Set(0x8B04, 0x00592940)
@@ -343,8 +335,7 @@ TEST_F(CardTest, KeepsDepthAndStencilInOneWord) {
             .Send();
         EXPECT_EQ(depth.Count(0x15345678), 64 * 64);
 
-        // Stencil equal to 0x15; incremented where the depth test passes, inverted
-        // where it fails.
+        // Stencil equal to 0x15; incremented where the depth test passes, inverted where it fails.
         const auto draw = [&](float z) {
             State()
                 .Set(0x8B00, 0x580000)
@@ -373,8 +364,7 @@ TEST_F(CardTest, TouchesEachPixelOfAMeshOnce) {
     color.Fill(0);
     Words words = State();
     words.Set(0x8B00, 2).Set(0x8B5C, 0x100011);
-    // A grid of 8 x 8 fields with crooked inner corners, each cut into two
-    // triangles.
+    // A grid of 8 x 8 fields with crooked inner corners, each cut into two triangles.
     const auto corner = [](int i, int j) {
         const bool inner = i % 8 && j % 8;
         return std::array{static_cast<float>(i * 8) + (inner ? static_cast<float>(i * 37 % 11) / 3 - 1.6f : 0),
@@ -391,8 +381,7 @@ TEST_F(CardTest, TouchesEachPixelOfAMeshOnce) {
     words.Vertices(vertices).Send();
     EXPECT_EQ(color.Count(0x010101), 64 * 64);
 
-    // An outline whose corners lie on pixel centres; a line and a point whose
-    // vertices lie between pixels.
+    // An outline whose corners lie on pixel centres; a line and a point whose vertices lie between pixels.
     color.Fill(0);
     const float low = 8, high = 20;
     vertices.clear();
@@ -479,8 +468,7 @@ TEST_F(CardTest, TransformsLightsAndClips) {
         EXPECT_EQ(color.Count(0x808080), 64 * 64);
         draw(light(0x86), WholeWindow, -1, 0);
         EXPECT_EQ(color.Count(0), 64 * 64);
-        // Two-sided, front faces counter-clockwise: they take the second material,
-        // the others the first.
+        // Two-sided, front faces counter-clockwise: they take the second material, the others the first.
         draw(light(0x9F), WholeWindow, 1, 0);
         EXPECT_EQ(color.Count(0x008000), 64 * 64);
         draw(light(0x9F), Backwards, -1, 0);
@@ -494,9 +482,8 @@ struct TextureTest : CardTest {
     TestSurface texture;
     uint32_t white = 0xFFFFFFFF;
 
-    // A quad over the whole surface with the texture from (0, 0) to (s, t),
-    // through one stage: colour and alpha words of family 1024, or the four words
-    // of family 2048.
+    // A quad over the whole surface with the texture from (0, 0) to (s, t), through one stage: colour and alpha words
+    // of family 1024, or the four words of family 2048.
     Words TexturedState(const Vector& stage, uint32_t control, uint32_t size, uint32_t filter = 0) {
         Words words = State();
         words.Set(0x8B00, 0x1400).Set(0x8B04, newer ? 0x06822040 : 0x005B2140);
@@ -593,8 +580,7 @@ TEST_F(TextureTest, FiltersWrapsAndMasks) {
     EXPECT_EQ(color.At(15, 0), 0u);
     EXPECT_EQ(color.At(32, 0) & 0xFF, 0x83u);
     EXPECT_EQ(color.At(48, 0), 0xFFFFFFu);
-    // As a mask: transparent texels leave the surface alone, and no stage sees
-    // the others.
+    // As a mask: transparent texels leave the surface alone, and no stage sees the others.
     texture.Fill(0);
     Words().Packet(0x968A0005, {1 << 16 | 0, texture.offset, texture.pitch, 64 << 16 | 1, white, 0x20000}).Send();
     color.Fill(7);
@@ -611,8 +597,7 @@ TEST_F(TextureTest, TakesTheLevelThatFitsAndReadsBlocks) {
     TestSurface smaller;
     texture.Fill(0xFF111111);
     smaller.Fill(0xFF222222);
-    // A texture of 64 texels four times over 64 pixels: its third level; here
-    // each level has a surface.
+    // A texture of 64 texels four times over 64 pixels: its third level; here each level has a surface.
     const auto draw = [&](float times) {
         TexturedState(Replace(), 0x73000200 | RepeatWrap, 1 << 24 | 64 << 12 | 64, 0x10000)
             .Set(0x8BBC, texture.offset)
@@ -626,8 +611,7 @@ TEST_F(TextureTest, TakesTheLevelThatFitsAndReadsBlocks) {
     EXPECT_EQ(draw(4), 0x222222u);
     EXPECT_EQ(draw(64), 0x222222u);
 
-    // One block of compressed colours: red and blue, a third of the way between
-    // them, and so on.
+    // One block of compressed colours: red and blue, a third of the way between them, and so on.
     Words()
         .Packet(0x968A0001, {0, 8, 0, 0, texture.offset, texture.pitch, 1 << 16 | 2, 0x2CC10})
         .Packet(0xD68A0000, {0x001FF800, 0xE4E4E4E4})
