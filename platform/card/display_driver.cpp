@@ -97,8 +97,7 @@ void RemoveBufferUses(uint32_t processId) {
 }
 
 uint32_t PrimaryOffset() {
-    const uint8_t* pixels = Os::ScreenImageHook ? Os::ScreenImageHook().pixels : nullptr;
-    return pixels ? static_cast<uint32_t>(pixels - VideoMemory::Base()) : 0;
+    return static_cast<uint32_t>(Os::ScreenImageHook().pixels - VideoMemory::Base());
 }
 
 uint32_t AgpChipAddressOf(uint32_t address) {
