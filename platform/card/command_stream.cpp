@@ -204,11 +204,6 @@ void RunWhileWaiting() {
 
 }  // namespace Card
 
-void Sim::SetEngineImmediate() {
-    Card::Finish();
-    Card::State().delayed = false;
-}
-
 void Sim::SetEngineDelayed(int words) {
     Card::State().wordsPerWait = static_cast<uint32_t>(std::max(words, 0));
     Card::State().delayed = true;

@@ -50,11 +50,6 @@ void ClearDebugOutput();
 void CollectFaults(bool collect);
 std::vector<std::string> TakeFaults();
 
-struct MessageBoxRecord {
-    std::string caption, text;
-};
-std::vector<MessageBoxRecord> MessageBoxes();
-
 // ---- Time ----------------------------------------------------------------------------------------------------------
 // One virtual clock: Sleep moves it on without waiting, GetTickCount reads it.
 
@@ -115,14 +110,14 @@ void SetScreen(int width, int height, ScreenFormat format = ScreenFormat::Xrgb88
 void ChangeScreenMode(int width, int height, ScreenFormat format);
 // A screen pixel as 0x00RRGGBB, whatever the format (5 and 6 bits widened by repeating the high ones).
 uint32_t ScreenPixel(int x, int y);
-// Writes the screen, or a part of it, as a PNG file. A process with SIM_PICTURE in its environment does so at its end.
+// Writes the screen, or a part of it, as a PNG file. A process with SIM_PICTURE in its environment does so
+// before each of its top windows leaves the screen, or else at its end.
 bool SaveScreen(const std::string& path, RECT part = {});
 
 // Sends a message as the system does: to the window's hook, then its procedure, on the window's thread.
 LRESULT Deliver(HWND window, UINT message, WPARAM wParam = 0, LPARAM lParam = 0);
 // Lets a new window get the handle and device context of a destroyed one.
 void SetHandleReuse(bool on);
-void SetKeyDown(int key, bool down);  // GetAsyncKeyState
 
 // ---- Card ----------------------------------------------------------------------------------------------------------
 
@@ -141,9 +136,8 @@ void ClearEscapes();
 int EscapeCount(int command);
 void SetShareWords(uint32_t first, uint32_t second);
 
-// An immediate engine runs each submission before the call returns. A delayed one runs `words` words at each wait of
-// the driver (Sleep, an escape, a DirectDraw call); 0 stops it.
-void SetEngineImmediate();
+// The engine runs each submission before the call returns. A delayed one runs `words` words at each wait of the driver
+// (Sleep, an escape, a DirectDraw call); 0 stops it.
 void SetEngineDelayed(int words);
 void FinishEngine();
 

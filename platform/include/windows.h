@@ -408,7 +408,6 @@ typedef struct tagWINDOWPOS {
 
 #define VK_TAB 0x09
 #define VK_ESCAPE 0x1B
-#define VK_SHIFT 0x10
 #define VK_CONTROL 0x11
 #define VK_MENU 0x12
 
@@ -494,7 +493,6 @@ BOOL WINAPI GetWindowRect(HWND window, LPRECT rectangle);
 BOOL WINAPI GetClientRect(HWND window, LPRECT rectangle);
 BOOL WINAPI ClientToScreen(HWND window, LPPOINT point);
 int WINAPI GetSystemMetrics(int index);
-SHORT WINAPI GetAsyncKeyState(int key);
 int WINAPI MessageBoxA(HWND owner, LPCSTR text, LPCSTR caption, UINT type);
 HICON WINAPI LoadIconA(HINSTANCE instance, LPCSTR name);
 HCURSOR WINAPI LoadCursorA(HINSTANCE instance, LPCSTR name);

@@ -37,9 +37,8 @@ void RemoveDeviceContextsOf(HWND window) {
 
 HDC OpenDeviceContext(HWND window) {
     UserGuard guard(UserLock);
-    const Window* record = window ? FindWindow(window) : &Desktop();
+    const Window* record = window ? RequireWindow(window) : &Desktop();
     if (!record) {
-        SetLastError(ERROR_INVALID_WINDOW_HANDLE);
         return nullptr;
     }
     return record->ownDc ? record->ownDc : AddDeviceContext(OBJ_DC, record->handle);
@@ -175,5 +174,5 @@ int WINAPI ExtEscape(HDC dc, int escape, int inputSize, LPCSTR input, int output
             return -1;
         }
     }
-    return EscapeHook ? EscapeHook(dc, escape, inputSize, input, outputSize, output) : 0;
+    return EscapeHook(dc, escape, inputSize, input, outputSize, output);
 }

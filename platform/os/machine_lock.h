@@ -12,6 +12,11 @@
 
 namespace Os {
 
+// Of any process of the machine.
+inline bool HasEnded(int threadId) {
+    return kill(threadId, 0) != 0 && errno == ESRCH;
+}
+
 class MachineLock {
 public:
     void lock() {
@@ -23,7 +28,7 @@ public:
             }
             sched_yield();
             // A process that ended while it held the lock never gives it back.
-            if (spins % 1024 == 0 && holder && kill(static_cast<pid_t>(holder), 0) && errno == ESRCH) {
+            if (spins % 1024 == 0 && holder && HasEnded(static_cast<int>(holder))) {
                 owner.compare_exchange_strong(holder, 0);
             }
         }

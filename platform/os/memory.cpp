@@ -77,22 +77,16 @@ HANDLE WINAPI CreateFileMappingA(HANDLE file, LPSECURITY_ATTRIBUTES security, DW
         return nullptr;
     }
     if (file != INVALID_HANDLE_VALUE || protection != PAGE_READWRITE || !sizeLow) {
-        SetLastError(ERROR_INVALID_PARAMETER);
-        return nullptr;
+        return FailAllocation(ERROR_INVALID_PARAMETER);
     }
     if (sizeHigh || sizeLow > LargestBlock) {
-        SetLastError(ERROR_NOT_ENOUGH_MEMORY);
-        return nullptr;
+        return FailAllocation(ERROR_NOT_ENOUGH_MEMORY);
     }
     return AddHandle(OpenObject(KernelObject::Mapping, name, sizeLow));
 }
 
 HANDLE WINAPI OpenFileMappingA(DWORD access, BOOL inherit, LPCSTR name) {
     if (FailsWith("OpenFileMappingA", ERROR_FILE_NOT_FOUND)) {
-        return nullptr;
-    }
-    if (!name) {
-        SetLastError(ERROR_INVALID_PARAMETER);
         return nullptr;
     }
     return AddHandle(OpenObject(KernelObject::Mapping, name, 0));

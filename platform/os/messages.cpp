@@ -292,8 +292,7 @@ BOOL WINAPI PeekMessageA(LPMSG message, HWND window, UINT first, UINT last, UINT
 BOOL WINAPI GetMessageA(LPMSG message, HWND window, UINT first, UINT last) {
     {
         UserGuard guard(UserLock);
-        if (window && !FindWindow(window)) {
-            SetLastError(ERROR_INVALID_WINDOW_HANDLE);
+        if (window && !RequireWindow(window)) {
             return -1;
         }
         MessageQueue* queue = CurrentQueue();
@@ -317,8 +316,7 @@ BOOL WINAPI TranslateMessage(const MSG* message) {
         !(isLetter || (key >= '0' && key <= '9') || key == ' ' || key == '\r' || key == '\b' || key == VK_ESCAPE)) {
         return FALSE;
     }
-    const bool capital = GetAsyncKeyState(VK_SHIFT) < 0;
-    return PostMessageA(message->hwnd, WM_CHAR, isLetter && !capital ? key + 'a' - 'A' : key, message->lParam);
+    return PostMessageA(message->hwnd, WM_CHAR, isLetter ? key + 'a' - 'A' : key, message->lParam);
 }
 
 LRESULT WINAPI DispatchMessageA(const MSG* message) {

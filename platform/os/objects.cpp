@@ -1,20 +1,19 @@
 // Handles, and the objects that threads wait for: mutexes and events, with a name for all processes of the machine.
 #include <fcntl.h>
 #include <linux/futex.h>
-#include <signal.h>
 #include <sys/file.h>
 #include <sys/mman.h>
 #include <sys/syscall.h>
 #include <unistd.h>
 
 #include <algorithm>
-#include <cerrno>
 #include <chrono>
 #include <map>
 #include <optional>
 #include <utility>
 
 #include "os/kernel.h"
+#include "os/machine_lock.h"
 
 namespace Os {
 
@@ -60,10 +59,6 @@ int OpenNamedFile(const std::string& path, size_t size) {
         SetLastError(ERROR_FILE_NOT_FOUND);
     }
     return file;
-}
-
-bool HasEnded(int threadId) {
-    return kill(threadId, 0) != 0 && errno == ESRCH;
 }
 
 // One try to get what the thread waits for.
@@ -118,9 +113,12 @@ ObjectPointer OpenObject(KernelObject::Kind kind, const char* name, size_t size,
         }
         object->path = path;
         flock(object->file, LOCK_SH);
-    } else {
+    } else if (size) {
         object->file = memfd_create("object", MFD_CLOEXEC);
         SetLastError(ERROR_SUCCESS);
+    } else {
+        SetLastError(ERROR_INVALID_PARAMETER);
+        return nullptr;
     }
     const bool isNew = size && GetLastError() != ERROR_ALREADY_EXISTS;
     bool isMade = !isNew || ftruncate(object->file, static_cast<off_t>(size)) == 0;
@@ -208,10 +206,6 @@ HANDLE WINAPI CreateMutexA(LPSECURITY_ATTRIBUTES security, BOOL initialOwner, LP
 
 HANDLE WINAPI OpenMutexA(DWORD access, BOOL inherit, LPCSTR name) {
     if (FailsWith("OpenMutexA", ERROR_FILE_NOT_FOUND)) {
-        return nullptr;
-    }
-    if (!name) {
-        SetLastError(ERROR_INVALID_PARAMETER);
         return nullptr;
     }
     return AddHandle(OpenObject(KernelObject::Mutex, name, 0));

@@ -1,4 +1,4 @@
-// What the stand-in's parts share of the operating system.
+// What the stand-in's parts share of the operating system. The hooks are set while the library is loaded.
 #pragma once
 
 #include <sim.h>
@@ -68,8 +68,6 @@ struct ScreenImage {
 };
 extern ScreenImage (*ScreenImageHook)();
 
-// The client rectangle on the screen; false for a window that is gone.
-bool ClientRectOnScreen(HWND window, RECT* rectangle);
 // The parts of the client area that show: inside the screen, not covered by the windows above.
 std::vector<RECT> VisibleClientParts(HWND window);
 // Writes the picture that SIM_PICTURE asks for: before each top window leaves the screen, and at the end of the process

@@ -72,12 +72,6 @@ std::string ReadValue(const std::string& file) {
     return {std::istreambuf_iterator<char>(stream), {}};
 }
 
-LSTATUS Answer(const char* function, LSTATUS usual, bool* fails) {
-    long error = usual;
-    *fails = Fails(function, &error);
-    return error;
-}
-
 }  // namespace
 
 void InstallRegistry() {
@@ -93,9 +87,8 @@ void InstallRegistry() {
 using namespace Os;
 
 LSTATUS WINAPI RegOpenKeyExA(HKEY key, LPCSTR subKey, DWORD options, REGSAM access, HKEY* result) {
-    bool fails;
-    const LSTATUS error = Answer("RegOpenKeyExA", ERROR_FILE_NOT_FOUND, &fails);
-    if (fails) {
+    LSTATUS error = ERROR_FILE_NOT_FOUND;
+    if (Fails("RegOpenKeyExA", &error)) {
         return error;
     }
     Records& records = TheRecords();
@@ -121,9 +114,8 @@ LSTATUS WINAPI RegOpenKeyExA(HKEY key, LPCSTR subKey, DWORD options, REGSAM acce
 }
 
 LSTATUS WINAPI RegQueryValueExA(HKEY key, LPCSTR name, LPDWORD reserved, LPDWORD type, LPBYTE data, LPDWORD size) {
-    bool fails;
-    const LSTATUS error = Answer("RegQueryValueExA", ERROR_FILE_NOT_FOUND, &fails);
-    if (fails) {
+    LSTATUS error = ERROR_FILE_NOT_FOUND;
+    if (Fails("RegQueryValueExA", &error)) {
         return error;
     }
     if (reserved || (data && !size)) {

@@ -10,13 +10,11 @@ ScreenImage (*ScreenImageHook)();
 namespace {
 
 std::atomic<int> ClipChanges;
-bool KeysDown[256];
 struct Fill {
     RECT rectangle;
     COLORREF color;
 };
 std::vector<Fill>& Pending = *new std::vector<Fill>;
-std::vector<Sim::MessageBoxRecord>& Boxes = *new std::vector<Sim::MessageBoxRecord>;
 
 // All processes of the machine see one screen.
 ScreenMode& Mode() {
@@ -83,16 +81,7 @@ ScreenMode CurrentMode() {
 
 Canvas ScreenCanvas() {
     const ScreenMode mode = CurrentMode();
-    ScreenImage image = {};
-    if (ScreenImageHook) {
-        image = ScreenImageHook();
-    } else {
-        UserGuard guard(UserLock);
-        static std::vector<uint8_t>& memory = *new std::vector<uint8_t>;
-        image.pitch = (mode.width * mode.bits / 8 + 15) & ~15;
-        memory.resize(std::max<size_t>(memory.size(), static_cast<size_t>(image.pitch) * mode.height));
-        image.pixels = memory.data();
-    }
+    const ScreenImage image = ScreenImageHook();
     Canvas canvas = {image.pixels, image.pitch, mode.width, mode.height, mode.bits, {}};
     SetUsualMasks(canvas);
     if (mode.redMask) {
@@ -235,19 +224,6 @@ uint32_t Sim::ScreenPixel(int x, int y) {
     return (color & 0xFF) << 16 | (color & 0xFF00) | color >> 16;
 }
 
-void Sim::SetKeyDown(int key, bool down) {
-    KeysDown[key & 0xFF] = down;
-}
-
-std::vector<Sim::MessageBoxRecord> Sim::MessageBoxes() {
-    UserGuard guard(UserLock);
-    return Boxes;
-}
-
-SHORT WINAPI GetAsyncKeyState(int key) {
-    return KeysDown[key & 0xFF] ? static_cast<SHORT>(0x8000) : 0;
-}
-
 int WINAPI GetSystemMetrics(int index) {
     const ScreenMode mode = CurrentMode();
     return index == SM_CXSCREEN ? mode.width : index == SM_CYSCREEN ? mode.height : 0;
@@ -255,9 +231,7 @@ int WINAPI GetSystemMetrics(int index) {
 
 // Shows the box on the standard error output, and presses its button at once.
 int WINAPI MessageBoxA(HWND owner, LPCSTR text, LPCSTR caption, UINT type) {
-    UserGuard guard(UserLock);
-    Boxes.push_back({caption ? caption : "Error", text ? text : ""});
-    fprintf(stderr, "[%s] %s\n", Boxes.back().caption.c_str(), Boxes.back().text.c_str());
+    fprintf(stderr, "[%s] %s\n", caption ? caption : "Error", text ? text : "");
     return IDOK;
 }
 

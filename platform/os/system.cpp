@@ -14,9 +14,7 @@ std::atomic<bool> ProcessEnds;
 void (*WaitHook)();
 
 void Wait() {
-    if (WaitHook) {
-        WaitHook();
-    }
+    WaitHook();
 }
 
 void AdvanceClock(DWORD milliseconds) {

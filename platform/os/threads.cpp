@@ -126,13 +126,9 @@ HANDLE WINAPI CreateThread(LPSECURITY_ATTRIBUTES security, SIZE_T stackSize, LPT
     std::future<DWORD> started = id.get_future();
     std::thread([=, id = std::move(id)]() mutable {
         id.set_value(GetCurrentThreadId());
-        if (ThreadNotice) {
-            ThreadNotice(true, true);
-        }
+        ThreadNotice(true, true);
         start(parameter);
-        if (ThreadNotice) {
-            ThreadNotice(false, true);
-        }
+        ThreadNotice(false, true);
         Signal(*ended);
     }).detach();
     const DWORD newId = started.get();

@@ -74,7 +74,8 @@ struct Window {
     HDC ownDc;  // of a CS_OWNDC class
 };
 
-Window* FindWindow(HWND handle);  // the desktop too
+Window* FindWindow(HWND handle);     // the desktop too
+Window* RequireWindow(HWND handle);  // the same, with the last error when there is none
 Window& Desktop();
 RECT FrameOnScreen(const Window& window);
 RECT ClientOnScreen(const Window& window);

@@ -193,6 +193,14 @@ Window* FindWindow(HWND handle) {
     return handle == Desktop().handle ? &Desktop() : Windows.Find(handle);
 }
 
+Window* RequireWindow(HWND handle) {
+    Window* window = FindWindow(handle);
+    if (!window) {
+        SetLastError(ERROR_INVALID_WINDOW_HANDLE);
+    }
+    return window;
+}
+
 RECT FrameOnScreen(const Window& window) {
     RECT frame = window.frame;
     if (window.parent && window.parent->parent) {
@@ -251,15 +259,6 @@ void RemoveWindowsOf(const MessageQueue* queue) {
     }
     guard.unlock();
     DrawPending();
-}
-
-bool ClientRectOnScreen(HWND window, RECT* rectangle) {
-    UserGuard guard(UserLock);
-    const Window* record = FindWindow(window);
-    if (record) {
-        *rectangle = ClientOnScreen(*record);
-    }
-    return record;
 }
 
 }  // namespace Os
@@ -457,9 +456,8 @@ BOOL WINAPI UpdateWindow(HWND window) {
     bool paint;
     {
         UserGuard guard(UserLock);
-        Window* record = FindWindow(window);
+        Window* record = RequireWindow(window);
         if (!record) {
-            SetLastError(ERROR_INVALID_WINDOW_HANDLE);
             return FALSE;
         }
         paint = std::exchange(record->needsPaint, false);
@@ -561,9 +559,8 @@ int WINAPI GetWindowTextA(HWND window, LPSTR text, int size) {
 
 BOOL WINAPI SetWindowTextA(HWND window, LPCSTR text) {
     UserGuard guard(UserLock);
-    Window* record = FindWindow(window);
+    Window* record = RequireWindow(window);
     if (!record) {
-        SetLastError(ERROR_INVALID_WINDOW_HANDLE);
         return FALSE;
     }
     record->title = text ? text : "";
@@ -598,9 +595,8 @@ int WINAPI GetClassNameA(HWND window, LPSTR name, int size) {
 
 HWND WINAPI GetParent(HWND window) {
     UserGuard guard(UserLock);
-    const Window* record = FindWindow(window);
+    const Window* record = RequireWindow(window);
     if (!record) {
-        SetLastError(ERROR_INVALID_WINDOW_HANDLE);
         return nullptr;
     }
     return record->style & WS_CHILD ? record->parent->handle : record->style & WS_POPUP ? record->owner : nullptr;
@@ -628,9 +624,8 @@ LONG WINAPI GetWindowLongA(HWND window, int index) {
 
 DWORD WINAPI GetWindowThreadProcessId(HWND window, LPDWORD processId) {
     UserGuard guard(UserLock);
-    const Window* record = FindWindow(window);
+    const Window* record = RequireWindow(window);
     if (!record) {
-        SetLastError(ERROR_INVALID_WINDOW_HANDLE);
         return 0;
     }
     if (processId) {
@@ -641,9 +636,8 @@ DWORD WINAPI GetWindowThreadProcessId(HWND window, LPDWORD processId) {
 
 BOOL WINAPI GetWindowRect(HWND window, LPRECT rectangle) {
     UserGuard guard(UserLock);
-    const Window* record = FindWindow(window);
+    const Window* record = RequireWindow(window);
     if (!record) {
-        SetLastError(ERROR_INVALID_WINDOW_HANDLE);
         return FALSE;
     }
     *rectangle = FrameOnScreen(*record);
@@ -651,21 +645,23 @@ BOOL WINAPI GetWindowRect(HWND window, LPRECT rectangle) {
 }
 
 BOOL WINAPI GetClientRect(HWND window, LPRECT rectangle) {
-    RECT client;
-    if (!ClientRectOnScreen(window, &client)) {
-        SetLastError(ERROR_INVALID_WINDOW_HANDLE);
+    UserGuard guard(UserLock);
+    const Window* record = RequireWindow(window);
+    if (!record) {
         return FALSE;
     }
+    const RECT client = ClientOnScreen(*record);
     *rectangle = {0, 0, client.right - client.left, client.bottom - client.top};
     return TRUE;
 }
 
 BOOL WINAPI ClientToScreen(HWND window, LPPOINT point) {
-    RECT client;
-    if (!ClientRectOnScreen(window, &client)) {
-        SetLastError(ERROR_INVALID_WINDOW_HANDLE);
+    UserGuard guard(UserLock);
+    const Window* record = RequireWindow(window);
+    if (!record) {
         return FALSE;
     }
+    const RECT client = ClientOnScreen(*record);
     point->x += client.left;
     point->y += client.top;
     return TRUE;
