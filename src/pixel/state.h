@@ -3,6 +3,8 @@
 
 #include "context/basics.h"
 
+struct TextureLevel;
+
 struct PixelStoreState {
     uint8_t swapBytes, lsbFirst;
     int32_t rowLength, imageHeight, skipImages, skipRows, skipPixels, alignment;
@@ -45,6 +47,57 @@ enum PixelMode : uint32_t {
     PixelPostColorMatrix = 0x800,
 };
 
+// Formats and types that only images of the driver's own have.
+constexpr GLenum FormatTableLuminanceAlpha = 1;  // of colour tables: two components
+enum TexelLayout : GLenum { Texel565, TexelXrgb1555, TexelArgb1555, TexelArgb4444 };  // 16-bit texels of the chip
+
+// One end of a transfer of pixels: an image in memory, or the framebuffer, which has no address.
+struct PixelImageDesc {
+    GLenum format, type;
+    uint8_t* base;   // as the caller gave it
+    uint8_t* start;  // the first pixel to move; the drivers step it by rows
+    ptrdiff_t rowStride, imageStride;
+    int32_t elements, elementBytes, groupBytes;  // of one pixel
+    bool swapBytes, lsbFirst;
+    int32_t skipPixels, skipRows, skipImages;  // clipping adds to them
+    int32_t rowLength, imageHeight;            // never 0 once filled
+    int32_t alignment;
+    int32_t bitOffset;  // GL_BITMAP: of the first pixel within its byte
+};
+
+struct PixelSpanInfo;
+// The steps of a transfer; each works on one row.
+using SpanModifier = void (*)(GLContext*, PixelSpanInfo*, const void* in, void* out);
+using SpanReader = void (*)(GLContext*, PixelSpanInfo*, void* out);
+using SpanWriter = void (*)(GLContext*, PixelSpanInfo*, const void* in);
+
+// One transfer of a rectangle of pixels, on the stack of whoever does it. The steps are chosen once and run on each
+// row.
+struct PixelSpanInfo {
+    PixelImageDesc src, dst;
+    float zoomX, zoomY;                    // zoomY negated where rows run upwards in memory
+    int32_t width, height, depth;          // of the source, after clipping
+    float srcX, srcY;                      // window position that is read
+    float dstX, dstY;                      // window position where drawing starts, and goes on
+    int32_t dstStartX, dstEndX, dstCount;  // destination columns; the end lies one step past the last
+    int32_t dstRow, dstRows;               // the next row to write, and how many are left
+    int32_t dirX, dirY;                    // +1 or -1
+    float stepX;                           // zoomX, but at least one column
+    uint32_t rasterZ;                      // stored depth of drawn colours
+    // For each source pixel the columns that it covers, signed; when minifying, for each column the source pixels
+    // to go on by.
+    int32_t* runTable;
+    float tableScale[4], tableBias[4];  // of a colour table that is loaded
+    int32_t modifierCount;
+    SpanReader reader;
+    SpanModifier modifiers[13];
+    SpanWriter writer;
+    bool layoutDone;
+    bool scaleToBuffer;  // colours travel in the colour buffer's units, not from 0 to 1
+    bool transferOn;     // glPixelTransfer applies
+    bool tableStage;     // tableScale and tableBias apply
+};
+
 // The procedures that move pixel rectangles, and what validation derived for them.
 struct PixelProcs {
     // `tight`: the image comes packed from a display list.
@@ -53,6 +106,11 @@ struct PixelProcs {
     void (*copy)(GLContext*, GLint x, GLint y, GLsizei width, GLsizei height, GLenum format);
     void (*bitmap)(GLContext*, GLsizei width, GLsizei height, GLfloat xOrigin, GLfloat yOrigin, GLfloat xMove,
                    GLfloat yMove, const GLubyte* bits);
+
+    // Moves an image that is described and laid out at both ends.
+    void (*transferImage)(GLContext*, PixelSpanInfo*);
+    void (*transferTexelsToImage)(GLContext*, const TextureLevel*, PixelSpanInfo*);
+    void (*transferFramebufferToImage)(GLContext*, const TextureLevel*, PixelSpanInfo*);  // level may be null
 };
 
 struct PixelState {

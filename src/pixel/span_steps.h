@@ -1,0 +1,43 @@
+// The steps that a transfer of pixels is put together from, for the folder's own files. Inside a transfer colours
+// travel as rows of floats. Each finder answers null where no step is needed.
+#pragma once
+
+#include "context/context.h"
+
+// ---- From a stored row to floats -----------------------------------------------------------------------------------
+
+// Makes the stored elements readable: swaps bytes, aligns, and skips what minification leaves out.
+SpanModifier FindPrepareStep(bool swap, bool misaligned, bool skip, int elementBytes);
+// Elements to floats. `stepped`: bits that minification leaves out are skipped here.
+SpanModifier FindUnpackStep(GLenum format, GLenum type, bool stepped);
+// Components of a format to R, G, B, A: with glPixelTransfer, or alone, in the buffer's units or from 0 to 1.
+SpanModifier FindTransferStep(GLenum format);
+SpanModifier FindExpandStep(GLenum format, bool toBuffer);
+
+// ---- From floats to a stored row -----------------------------------------------------------------------------------
+
+// R, G, B, A to the components of a format. `sum`: luminance is the sum of the colours, as glReadPixels has it.
+SpanModifier FindSelectStep(GLenum format, bool fromBuffer, bool sum);
+SpanModifier FindPackStep(GLenum format, GLenum type);
+SpanModifier FindStoreStep(bool swap, bool misaligned, int elementBytes);
+
+// ---- Single steps --------------------------------------------------------------------------------------------------
+
+#define SPAN_MODIFIER(Name) void Name(GLContext*, PixelSpanInfo*, const void* in, void* out);
+SPAN_MODIFIER(CopySpanBytes)
+SPAN_MODIFIER(ClampSpanUnit)         // to 0 and 1
+SPAN_MODIFIER(ClampSpanNonNegative)  // to 0 and more
+SPAN_MODIFIER(ApplyTableScaleBias)
+SPAN_MODIFIER(PostColorMatrixScaleBias)
+SPAN_MODIFIER(NormalizeSpanRgba)  // from the buffer's units to 0 and 1
+SPAN_MODIFIER(PackSpanDepth24)
+#undef SPAN_MODIFIER
+
+// Converts rows of bytes from one format to another without floats; null where there is no such converter.
+SpanModifier FindByteConverter(GLenum fromFormat, GLenum toFormat);
+
+// ---- The framebuffer's ends ----------------------------------------------------------------------------------------
+
+// By the kind of pixels: GL_STENCIL_INDEX, GL_COLOR_INDEX, GL_DEPTH_COMPONENT, or any format of colours.
+SpanReader FindSpanReader(const GLContext* context, GLenum format, bool stepped);
+SpanWriter FindSpanWriter(const GLContext* context, GLenum format, bool zoomed);
