@@ -1,5 +1,5 @@
-// The steps that a transfer of pixels is put together from, for the folder's own files. Inside a transfer colours
-// travel as rows of floats. Each finder answers null where no step is needed.
+// The steps that a transfer of pixels is put together from, for the folder's own files. Each works on `count` pixels of
+// a row. Inside a transfer colours travel as rows of floats. Each finder answers null where no step is needed.
 #pragma once
 
 #include "context/context.h"
@@ -10,7 +10,8 @@
 SpanModifier FindPrepareStep(bool swap, bool misaligned, bool skip, int elementBytes);
 // Elements to floats. `stepped`: bits that minification leaves out are skipped here.
 SpanModifier FindUnpackStep(GLenum format, GLenum type, bool stepped);
-// Components of a format to R, G, B, A: with glPixelTransfer, or alone, in the buffer's units or from 0 to 1.
+// Components of a format to R, G, B, A: with glPixelTransfer, or alone, in the buffer's units or from 0 to 1. The first
+// also serves indices, stencil and depth.
 SpanModifier FindTransferStep(GLenum format);
 SpanModifier FindExpandStep(GLenum format, bool toBuffer);
 
@@ -21,20 +22,25 @@ SpanModifier FindSelectStep(GLenum format, bool fromBuffer, bool sum);
 SpanModifier FindPackStep(GLenum format, GLenum type);
 SpanModifier FindStoreStep(bool swap, bool misaligned, int elementBytes);
 
+// Floats that a pixel of a type takes which holds whole pixels in its words; 0 for other types.
+int PackedComponents(GLenum type);
+
 // ---- Single steps --------------------------------------------------------------------------------------------------
 
 #define SPAN_MODIFIER(Name) void Name(GLContext*, PixelSpanInfo*, const void* in, void* out);
 SPAN_MODIFIER(CopySpanBytes)
-SPAN_MODIFIER(ClampSpanUnit)         // to 0 and 1
-SPAN_MODIFIER(ClampSpanNonNegative)  // to 0 and more
-SPAN_MODIFIER(ApplyTableScaleBias)
-SPAN_MODIFIER(PostColorMatrixScaleBias)
-SPAN_MODIFIER(NormalizeSpanRgba)  // from the buffer's units to 0 and 1
+SPAN_MODIFIER(ClampSourceSpanUnit)       // the source's components, to 0 and 1
+SPAN_MODIFIER(ClampSpanUnit)             // the destination's
+SPAN_MODIFIER(ClampSpanNonNegative)      // the destination's, to 0 and more
+SPAN_MODIFIER(ApplyTableScaleBias)       // R, G, B, A, as the next ones
+SPAN_MODIFIER(PostColorMatrixScaleBias)  // its results may lie outside the range of colours
+SPAN_MODIFIER(ClampSpanRgba)             // to the range in which colours travel
+SPAN_MODIFIER(NormalizeSpanRgba)         // from the buffer's units to 0 and 1
 SPAN_MODIFIER(PackSpanDepth24)
 #undef SPAN_MODIFIER
 
-// Converts rows of bytes from one format to another without floats; null where there is no such converter.
-SpanModifier FindByteConverter(GLenum fromFormat, GLenum toFormat);
+// Converts rows of bytes and shorts to an image's layout without floats; null where there is no such converter.
+SpanModifier FindByteConverter(const PixelImageDesc& from, const PixelImageDesc& to);
 
 // ---- The framebuffer's ends ----------------------------------------------------------------------------------------
 

@@ -88,6 +88,7 @@ struct PixelSpanInfo {
     // to go on by.
     int32_t* runTable;
     float tableScale[4], tableBias[4];  // of a colour table that is loaded
+    int32_t count;                      // pixels of the row under way; a step that skips pixels lowers it
     int32_t modifierCount;
     SpanReader reader;
     SpanModifier modifiers[13];
