@@ -18,8 +18,6 @@ MISSING void UpdatePolygonStippleTexture(GLContext*) {}
 MISSING void CreateSmoothPointTexture(GLContext*) {}
 MISSING void UnpackStipple(GLContext*, const GLubyte*, PolygonStipple*) {}
 
-MISSING void RunSpanProcs(GLContext*) {}
-MISSING void RunSpanProcsFrontAndBack(GLContext*) {}
 MISSING void RunLineProcs(GLContext*) {}
 MISSING void RunLineProcs3(GLContext*) {}
 MISSING void RunWideLineProcs(GLContext*) {}
@@ -33,14 +31,6 @@ MISSING void RebuildAlphaTestTable(GLContext*) {}
 MISSING void TransformLightsToObject(GLContext*) {}
 MISSING void PickClipInterpProcs(GLContext*) {}
 MISSING void ValidateVertexArrays(GLContext*) {}
-MISSING void SwRenderPointPlain(GLContext*, Vertex*) {}
-MISSING void SwRenderPointTex(GLContext*, Vertex*) {}
-MISSING void SwRenderPointFog(GLContext*, Vertex*) {}
-MISSING void SwRenderPointTexFog(GLContext*, Vertex*) {}
-MISSING void SwRenderPointAntialiasedRGBA(GLContext*, Vertex*) {}
-MISSING void SwRenderPointAntialiasedIndex(GLContext*, Vertex*) {}
-MISSING void DrawPointPixel(GLContext*, Vertex*) {}
-MISSING void DrawPointSquare(GLContext*, Vertex*) {}
 MISSING void LazyRenderPoint(GLContext*, Vertex*) {}
 MISSING void FeedbackPoint(GLContext*, Vertex*) {}
 MISSING void SelectPoint(GLContext*, Vertex*) {}
@@ -52,82 +42,22 @@ MISSING void ClipTestLineSmooth(GLContext*, Vertex*, Vertex*) {}
 MISSING void LazyRenderLine(GLContext*, Vertex*, Vertex*) {}
 MISSING void FeedbackLine(GLContext*, Vertex*, Vertex*) {}
 MISSING void SelectLine(GLContext*, Vertex*, Vertex*) {}
-MISSING void SwRenderTriangleSmooth(GLContext*, Vertex*, Vertex*, Vertex*) {}
-MISSING void SwRenderTriangleFlat(GLContext*, Vertex*, Vertex*, Vertex*) {}
-MISSING void SwRenderTriangleAnyMode(GLContext*, Vertex*, Vertex*, Vertex*) {}
-MISSING void SwRenderTriangleEdges(GLContext*, Vertex*, Vertex*, Vertex*) {}
-MISSING void SwRenderTrianglePoints(GLContext*, Vertex*, Vertex*, Vertex*) {}
-MISSING void SwFillTriangle(GLContext*, Vertex*, Vertex*, Vertex*) {}
-MISSING void SwFillTriangleAntialiased(GLContext*, Vertex*, Vertex*, Vertex*) {}
-MISSING void SwFillTriangleVertexFog(GLContext*, Vertex*, Vertex*, Vertex*) {}
-MISSING void DiscardTriangle(GLContext*, Vertex*, Vertex*, Vertex*) {}
 MISSING void LazyRenderTriangle(GLContext*, Vertex*, Vertex*, Vertex*) {}
 MISSING void FeedbackTriangle(GLContext*, Vertex*, Vertex*, Vertex*) {}
 MISSING void SelectTriangle(GLContext*, Vertex*, Vertex*, Vertex*) {}
 MISSING void ClipTriangle(GLContext*, Vertex*, Vertex*, Vertex*, uint32_t) {}
 
-#define MISSING_STAGE(Name)         \
-    MISSING bool Name(GLContext*) { \
-        return false;               \
-    }
-MISSING_STAGE(StippleSpan)
-MISSING_STAGE(StippleSpanMasked)
-MISSING_STAGE(TextureSpan)
-MISSING_STAGE(TextureSpanMasked)
-MISSING_STAGE(FogSpan)
-MISSING_STAGE(FogSpanMasked)
-MISSING_STAGE(FogSpanNicest)
-MISSING_STAGE(FogSpanNicestMasked)
-MISSING_STAGE(AlphaTestSpan)
-MISSING_STAGE(AlphaTestSpanMasked)
-MISSING_STAGE(DepthTestSpan)
-MISSING_STAGE(DepthTestSpanMasked)
-MISSING_STAGE(StencilTestSpan)
-MISSING_STAGE(StencilTestSpanMasked)
-MISSING_STAGE(DepthStencilTestSpan)
-MISSING_STAGE(DepthStencilTestSpanMasked)
-MISSING_STAGE(StencilPassSpan)
-MISSING_STAGE(StencilPassSpanMasked)
-MISSING_STAGE(StencilSpanTest)
-MISSING_STAGE(StencilSpanTestMasked)
-MISSING_STAGE(StencilSpanTestDepth)
-MISSING_STAGE(StencilSpanTestDepthMasked)
-MISSING_STAGE(StencilSpanPassOp)
-MISSING_STAGE(StencilSpanPassOpMasked)
-MISSING_STAGE(ClipLineRun)
-MISSING_STAGE(ClipLineRunMasked)
-MISSING_STAGE(CoverLineRunAntialiased)
-MISSING_STAGE(CoverLineRunAntialiasedMasked)
-MISSING_STAGE(DepthTestLineRun)
-MISSING_STAGE(DepthTestLineRunMasked)
-MISSING_STAGE(StencilTestLineRun)
-MISSING_STAGE(StencilTestLineRunMasked)
-MISSING_STAGE(DepthStencilTestLineRun)
-MISSING_STAGE(DepthStencilTestLineRunMasked)
-MISSING_STAGE(StencilPassLineRun)
-MISSING_STAGE(StencilPassLineRunMasked)
-MISSING_STAGE(StoreLineRun)
-MISSING_STAGE(StoreLineRunMasked)
-MISSING_STAGE(StoreLineRunIndex8)
-MISSING_STAGE(StoreLineRunIndex8Masked)
-MISSING_STAGE(StoreLineRunIndex8Flat)
-MISSING_STAGE(StoreLineRunIndex8FlatMasked)
-MISSING_STAGE(StoreLineRunIndex8Dither)
-MISSING_STAGE(StoreLineRunIndex8DitherMasked)
-MISSING_STAGE(StoreLineRunIndex8DitherFlat)
-MISSING_STAGE(StoreLineRunIndex8DitherFlatMasked)
-MISSING_STAGE(StoreLineRunRGB16)
-MISSING_STAGE(StoreLineRunRGB16Masked)
-MISSING_STAGE(StoreLineRunRGB16Flat)
-MISSING_STAGE(StoreLineRunRGB16FlatMasked)
-MISSING_STAGE(StoreLineRunRGB16Dither)
-MISSING_STAGE(StoreLineRunRGB16DitherMasked)
-MISSING_STAGE(ClipSpanToClipBox)
-MISSING_STAGE(StippleLineRun)
-MISSING_STAGE(ShadeSpanSmoothRGBA)
-MISSING_STAGE(ShadeSpanFlatRGBA)
-MISSING_STAGE(ShadeSpanSmoothIndex)
-MISSING_STAGE(ShadeSpanFlatIndex)
+const StagePair StippleLineRun = {Nop, Nop};
+const StagePair ClipLineRun = {Nop, Nop};
+const StagePair CoverLineRunAntialiased = {Nop, Nop};
+const StagePair StoreLineRun = {Nop, Nop};
+const StagePair StoreLineRunIndex8 = {Nop, Nop};
+const StagePair StoreLineRunIndex8Flat = {Nop, Nop};
+const StagePair StoreLineRunIndex8Dither = {Nop, Nop};
+const StagePair StoreLineRunIndex8DitherFlat = {Nop, Nop};
+const StagePair StoreLineRunRGB16 = {Nop, Nop};
+const StagePair StoreLineRunRGB16Flat = {Nop, Nop};
+const StagePair StoreLineRunRGB16Dither = {Nop, Nop};
 
 MISSING void SampleNearest1D(const TextureObject*, const TextureLevel*, float, float, float, TexelBytes*) {}
 MISSING void SampleNearest2D(const TextureObject*, const TextureLevel*, float, float, float, TexelBytes*) {}
@@ -154,20 +84,12 @@ MISSING float ZeroRhoLine(GLContext*, int, float, float, float, float) {
 MISSING float ComputeRhoLine(GLContext*, int, float, float, float, float) {
     return 0;
 }
-MISSING float ZeroRhoPolygon(GLContext*, int, const void*, float, float, float, float) {
+MISSING float ZeroRhoPolygon(GLContext*, int, const SpanSlopes&, float, float, float, float) {
     return 0;
 }
-MISSING float ComputeRhoPolygon(GLContext*, int, const void*, float, float, float, float) {
+MISSING float ComputeRhoPolygon(GLContext*, int, const SpanSlopes&, float, float, float, float) {
     return 0;
 }
-MISSING float ComputeFogFactor(GLContext*, const Vertex*) {
-    return 1;
-}
-MISSING float ComputeFogFactorLinear(GLContext*, const Vertex*) {
-    return 1;
-}
-MISSING void ApplyFog(GLContext*, Fragment*, float) {}
-MISSING void BlendFogColorRGBA(GLContext*, float*, const float*, float) {}
 MISSING void StorePixelFragment(SwColorBuffer*, const Fragment*) {}
 MISSING DepthCompareProc FindDepthCompareProc(int) {
     return Nop;

@@ -74,8 +74,7 @@ bool InitGenericContextObjects(GLContext* context) {
     return Allocate(context, context->stacks.base, size_t(limits.attribStackDepth)) &&
            Allocate(context, context->stacks.clientBase, size_t(limits.clientAttribStackDepth)) &&
            Allocate(context, select.names, size_t(limits.nameStackDepth)) &&
-           Allocate(context, span.fragmentColors, MaxSpan) && Allocate(context, span.destinationColors, MaxSpan) &&
-           Allocate(context, span.maskWords, MaxSpan / 32) && InitTextureState(context) && InitProgramState(context) &&
+           Allocate(context, span.fragmentColors, MaxSpan) && Allocate(context, span.maskWords, MaxSpan / 32) && InitTextureState(context) && InitProgramState(context) &&
            InitListState(context);
 }
 
@@ -269,7 +268,6 @@ void FreeContextData(GLContext* context) {
     Release(context, context->geometry.select.names);
     SpanState& span = context->raster.span;
     Release(context, span.fragmentColors);
-    Release(context, span.destinationColors);
     Release(context, span.maskWords);
     Release(context, context->buffers.front.alphaTestTable);
     Release(context, context->strings.extensions);

@@ -105,7 +105,7 @@ static PointProc FindPointProc(const GLContext* context) {
         return SelectPoint;
     }
     if (context->state.enable.bits & EnablePointSmooth) {
-        return context->visual.colorIndex ? SwRenderPointAntialiasedIndex : SwRenderPointAntialiasedRGBA;
+        return SwRenderPointAntialiased;
     }
     const bool fog = HasMode(context, RMF_FRAGMENT_FOG);
     if (HasMode(context, RMF_TEXTURE)) {
@@ -115,9 +115,7 @@ static PointProc FindPointProc(const GLContext* context) {
 }
 
 void PickPointProcs(GLContext* context) {
-    RasterProcs& raster = context->raster.procs;
-    raster.trianglePoints = SwRenderTrianglePoints;
-    raster.pointRaster = context->state.point.integerSize == 1 ? DrawPointPixel : DrawPointSquare;
+    context->raster.procs.trianglePoints = SwRenderTrianglePoints;
     InstallLazily<PointProc>(context->geometry.procs.point, FindPointProc(context), LazyRenderPoint);
 }
 

@@ -14,27 +14,24 @@ static bool DepthNeverPasses(const GLContext* context) {
            context->buffers.depth.depthFunc == GL_NEVER;
 }
 
-template <int N> static void AddStage(StageList<N>& list, SpanStage stage, SpanStage masked) {
-    list.stages[list.count] = stage;
-    list.masked[list.count] = masked;
+template <int N> static void AddStage(StageList<N>& list, StagePair stage) {
+    list.stages[list.count] = stage.plain;
+    list.masked[list.count] = stage.masked;
     ++list.count;
 }
-#define ADD_STAGE(list, Name) AddStage(list, Name, Name##Masked)
 
 template <int N> static void AddColorStages(const GLContext* context, StageList<N>& list) {
     const bool smooth = HasMode(context, RMF_INTERP_COLOR);
-    const SpanStage shade = HasMode(context, RMF_RGBA) ? (smooth ? ShadeSpanSmoothRGBA : ShadeSpanFlatRGBA)
-                                                       : (smooth ? ShadeSpanSmoothIndex : ShadeSpanFlatIndex);
-    AddStage(list, shade, shade);
+    if (HasMode(context, RMF_RGBA)) {
+        AddStage(list, smooth ? ShadeSpanSmoothRGBA : ShadeSpanFlatRGBA);
+    } else {
+        AddStage(list, smooth ? ShadeSpanSmoothIndex : ShadeSpanFlatIndex);
+    }
     if (HasMode(context, RMF_TEXTURE)) {
-        ADD_STAGE(list, TextureSpan);
+        AddStage(list, TextureSpan);
     }
     if (HasMode(context, RMF_FRAGMENT_FOG)) {
-        if (context->state.hint.fog == GL_NICEST) {
-            ADD_STAGE(list, FogSpanNicest);
-        } else {
-            ADD_STAGE(list, FogSpan);
-        }
+        AddStage(list, context->state.hint.fog == GL_NICEST ? FogSpanNicest : FogSpan);
     }
 }
 
@@ -42,26 +39,11 @@ template <int N> static void AddColorStages(const GLContext* context, StageList<
 
 static void AddSpanTests(const GLContext* context, SpanProcList& list) {
     const bool depth = HasMode(context, RMF_DEPTH);
-    const BufferRecord* stencil = context->buffers.stencil.record;
-    const bool packed = stencil && stencil->bytesPerPixel > 1;
-    if (!HasMode(context, RMF_STENCIL)) {
-        if (depth) {
-            ADD_STAGE(list, DepthTestSpan);
-        }
-    } else if (packed) {
-        ADD_STAGE(list, StencilSpanTest);
-        if (depth) {
-            ADD_STAGE(list, StencilSpanTestDepth);
-        } else {
-            ADD_STAGE(list, StencilSpanPassOp);
-        }
-    } else {
-        ADD_STAGE(list, StencilTestSpan);
-        if (depth) {
-            ADD_STAGE(list, DepthStencilTestSpan);
-        } else {
-            ADD_STAGE(list, StencilPassSpan);
-        }
+    if (HasMode(context, RMF_STENCIL)) {
+        AddStage(list, StencilTestSpan);
+        AddStage(list, depth ? DepthStencilTestSpan : StencilPassSpan);
+    } else if (depth) {
+        AddStage(list, DepthTestSpan);
     }
 }
 
@@ -74,21 +56,21 @@ void PickSpanProcs(GLContext* context) {
         return;
     }
     if (!context->window.viewportInClipBox) {
-        AddStage(list, ClipSpanToClipBox, nullptr);
+        AddStage(list, ClipSpanToClipBox);
     }
     if (HasMode(context, RMF_POLYGON_STIPPLE)) {
-        ADD_STAGE(list, StippleSpan);
+        AddStage(list, StippleSpan);
     }
     if (HasMode(context, RMF_ALPHA_TEST)) {  // the colour decides before depth and stencil change
         AddColorStages(context, list);
-        ADD_STAGE(list, AlphaTestSpan);
+        AddStage(list, AlphaTestSpan);
         AddSpanTests(context, list);
     } else {
         AddSpanTests(context, list);
         AddColorStages(context, list);
     }
     list.bufferStart = list.count;
-    AddStage(list, buffers.draw->storeSpan, buffers.draw->storeSpanMasked);
+    AddStage(list, {buffers.draw->storeSpan, buffers.draw->storeSpanMasked});
     if (buffers.frontAndBack) {
         list.run = RunSpanProcsFrontAndBack;
     } else {
@@ -102,14 +84,10 @@ void PickSpanProcs(GLContext* context) {
 static void AddLineTests(const GLContext* context, LineProcList& list) {
     const bool depth = HasMode(context, RMF_DEPTH);
     if (HasMode(context, RMF_STENCIL)) {
-        ADD_STAGE(list, StencilTestLineRun);
-        if (depth) {
-            ADD_STAGE(list, DepthStencilTestLineRun);
-        } else {
-            ADD_STAGE(list, StencilPassLineRun);
-        }
+        AddStage(list, StencilTestLineRun);
+        AddStage(list, depth ? DepthStencilTestLineRun : StencilPassLineRun);
     } else if (depth) {
-        ADD_STAGE(list, DepthTestLineRun);
+        AddStage(list, DepthTestLineRun);
     }
 }
 
@@ -122,24 +100,24 @@ static void AddLineStore(const GLContext* context, LineProcList& list) {
     const int bytes = draw->record ? draw->record->bytesPerPixel : 0;
     if (replaces && !HasMode(context, RMF_RGBA) && bytes == 1) {
         if (dither && perFragment) {
-            ADD_STAGE(list, StoreLineRunIndex8Dither);
+            AddStage(list, StoreLineRunIndex8Dither);
         } else if (dither) {
-            ADD_STAGE(list, StoreLineRunIndex8DitherFlat);
+            AddStage(list, StoreLineRunIndex8DitherFlat);
         } else if (perFragment) {
-            ADD_STAGE(list, StoreLineRunIndex8);
+            AddStage(list, StoreLineRunIndex8);
         } else {
-            ADD_STAGE(list, StoreLineRunIndex8Flat);
+            AddStage(list, StoreLineRunIndex8Flat);
         }
     } else if (replaces && HasMode(context, RMF_RGBA) && bytes == 2) {
         if (dither) {
-            ADD_STAGE(list, StoreLineRunRGB16Dither);
+            AddStage(list, StoreLineRunRGB16Dither);
         } else if (perFragment) {
-            ADD_STAGE(list, StoreLineRunRGB16);
+            AddStage(list, StoreLineRunRGB16);
         } else {
-            ADD_STAGE(list, StoreLineRunRGB16Flat);
+            AddStage(list, StoreLineRunRGB16Flat);
         }
     } else {
-        ADD_STAGE(list, StoreLineRun);
+        AddStage(list, StoreLineRun);
     }
 }
 
@@ -148,19 +126,19 @@ static void BuildLineStages(GLContext* context, LineProcList& list) {
     const bool alphaTest = HasMode(context, RMF_ALPHA_TEST);
     list.count = 0;
     if (!smooth && HasMode(context, RMF_LINE_STIPPLE)) {
-        AddStage(list, StippleLineRun, nullptr);
+        AddStage(list, StippleLineRun);
     }
     list.wideStart = list.count;
-    ADD_STAGE(list, ClipLineRun);
+    AddStage(list, ClipLineRun);
     if (!smooth && !alphaTest) {
         AddLineTests(context, list);
     }
     AddColorStages(context, list);
     if (smooth) {
-        ADD_STAGE(list, CoverLineRunAntialiased);
+        AddStage(list, CoverLineRunAntialiased);
     }
     if (alphaTest) {
-        ADD_STAGE(list, AlphaTestSpan);
+        AddStage(list, AlphaTestSpan);
     }
     if (smooth || alphaTest) {
         AddLineTests(context, list);

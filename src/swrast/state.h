@@ -4,7 +4,7 @@
 #include "device/state.h"
 #include "texture/state.h"
 
-constexpr int MaxSpan = 2048;
+constexpr int MaxSpan = 2080;  // the width of the largest viewport, and what rounding adds at both ends
 
 // One fragment for the single-fragment store procedures.
 struct Fragment {
@@ -91,25 +91,53 @@ struct BufferState {
     int32_t lockNesting;
 };
 
+// What primitives interpolate beside depth, in groups of four floats that are worked on together.
+struct SpanValues {
+    float color[4];                      // R, G, B, A in colour-buffer units; the index in the first
+    float fog[4];                        // the first: the fog factor, or the distance with a GL_NICEST hint
+    float lod[MaxTextureUnits];          // the level-of-detail factor, times q
+    float texCoord[MaxTextureUnits][4];  // s, t, r, q
+};
+
+// A run of fragments on one row, or along a line. Depth is a 32-bit fraction of the depth range; between its steps it
+// may leave the range.
 struct SpanState {
     int32_t x, y;
-    uint32_t z;
-    float color[4];
-    float texCoord[MaxTextureUnits][5];  // s, t, r, q and the level-of-detail factor
-    float fog;
     int32_t length;
-    float colorStep[4];
-    uint32_t zStep, zStep32;  // over 1 and over 32 fragments
-    float texCoordStep[MaxTextureUnits][5];
-    float fogStep;
+    int64_t z, zStep;
+    SpanValues start, step;
     uint8_t* depthAddress;
-    uint8_t* stencilAddress;
+    uint8_t* stencilAddress;  // of the byte that holds the stencil value
     float (*fragmentColors)[4];
-    float (*destinationColors)[4];
     uint32_t* maskWords;  // bit 31 first
     uint32_t stippleRows[32];
     bool reject;
     SwColorBuffer* colorBuffer;
+};
+
+// The path of a line: a fragment for each pixel of its major axis. The other coordinate has a fraction in units of
+// 2^-31; steps come in pairs, without a carry out of the fraction and with one.
+struct LineRunState {
+    const Vertex *first, *second;
+    bool alongY;   // the major axis
+    int32_t rows;  // the runs side by side that make up the line's width
+    uint32_t error, errorStep;
+    int32_t xStep[2], yStep[2];
+    int32_t stippleBit, stippleRepeat;  // the pattern's bit in use, and the fragments that had it
+    // Antialiased: the distances of the run's first pixel from the line's first vertex, along the line and across.
+    float along, across, alongStep[2], acrossStep[2];
+    float length;
+    float stippleStart;  // the pattern's position at the first vertex, in pixels
+};
+
+// How the values of a triangle change from pixel to pixel and from row to row.
+struct SpanSlopes {
+    SpanValues dx, dy;
+};
+
+// A stage in its form for whole runs, and the one for runs with a partial coverage mask.
+struct StagePair {
+    SpanStage plain, masked;
 };
 
 template <int N> struct StageList {
@@ -132,7 +160,6 @@ using BlendProc = void (*)(GLContext*, const float source[4], const float destin
 struct RasterProcs {
     SpanProcList span;
     LineProcList lineRun;
-    PointProc pointRaster;
     LineProc lineUnfogged;
     TriangleProc trianglePoints, triangleEdges, fill, fillUnfogged;
     void (*storeFragment)(SwColorBuffer*, const Fragment*);
@@ -149,13 +176,14 @@ struct RasterProcs {
 
     TextureSampler unitSample[MaxTextureUnits];
     float (*lineLod)(GLContext*, int unit, float s, float t, float r, float q);
-    float (*polygonLod)(GLContext*, int unit, const void* derivatives, float s, float t, float r, float q);
+    float (*polygonLod)(GLContext*, int unit, const SpanSlopes&, float s, float t, float r, float q);
     void (*textureFragment)(GLContext*, float color[4], const float (*coords)[4], const float* lodFactors);
 };
 
 struct RasterState {
     RasterProcs procs;
     SpanState span;
+    LineRunState line;
     uint8_t facingOfSign[2];     // the face of a negative and of a positive area: 0 front, 1 back
     uint8_t culledFace;          // 0 front, 1 back, 2 none
     uint8_t facePolygonMode[2];  // 0 point, 1 line, 2 fill

@@ -9,10 +9,8 @@ void SwRenderPointPlain(GLContext*, Vertex*);
 void SwRenderPointTex(GLContext*, Vertex*);
 void SwRenderPointFog(GLContext*, Vertex*);
 void SwRenderPointTexFog(GLContext*, Vertex*);
-void SwRenderPointAntialiasedRGBA(GLContext*, Vertex*);
-void SwRenderPointAntialiasedIndex(GLContext*, Vertex*);
-void DrawPointPixel(GLContext*, Vertex*);
-void DrawPointSquare(GLContext*, Vertex*);
+void SwRenderPointAntialiased(GLContext*, Vertex*);
+void SwRenderPointAntialiasedVertexSize(GLContext*, Vertex*);  // as the vertex program says
 
 void SwRenderLine(GLContext*, Vertex*, Vertex*);
 void SwRenderLineAntialiased(GLContext*, Vertex*, Vertex*);
@@ -29,46 +27,25 @@ void SwFillTriangleVertexFog(GLContext*, Vertex*, Vertex*, Vertex*);
 void DiscardTriangle(GLContext*, Vertex*, Vertex*, Vertex*);
 
 // ---- Stages of spans and line runs ---------------------------------------------------------------------------------
-// Each has a plain form for whole runs and a masked one for runs with a partial coverage mask.
 
-#define SPAN_STAGE(Name)   \
-    bool Name(GLContext*); \
-    bool Name##Masked(GLContext*);
-SPAN_STAGE(StippleSpan)
-SPAN_STAGE(TextureSpan)
-SPAN_STAGE(FogSpan)
-SPAN_STAGE(FogSpanNicest)
-SPAN_STAGE(AlphaTestSpan)
-SPAN_STAGE(DepthTestSpan)
-SPAN_STAGE(StencilTestSpan)  // a buffer of stencil bytes
-SPAN_STAGE(DepthStencilTestSpan)
-SPAN_STAGE(StencilPassSpan)
-SPAN_STAGE(StencilSpanTest)  // stencil packed with depth
-SPAN_STAGE(StencilSpanTestDepth)
-SPAN_STAGE(StencilSpanPassOp)
+extern const StagePair ClipSpanToClipBox;
+extern const StagePair StippleSpan;
+extern const StagePair ShadeSpanSmoothRGBA, ShadeSpanFlatRGBA, ShadeSpanSmoothIndex, ShadeSpanFlatIndex;
+extern const StagePair TextureSpan;
+extern const StagePair FogSpan, FogSpanNicest;
+extern const StagePair AlphaTestSpan;
+extern const StagePair DepthTestSpan;
+extern const StagePair StencilTestSpan, DepthStencilTestSpan, StencilPassSpan;
 
-SPAN_STAGE(ClipLineRun)
-SPAN_STAGE(CoverLineRunAntialiased)
-SPAN_STAGE(DepthTestLineRun)
-SPAN_STAGE(StencilTestLineRun)
-SPAN_STAGE(DepthStencilTestLineRun)
-SPAN_STAGE(StencilPassLineRun)
-SPAN_STAGE(StoreLineRun)
-SPAN_STAGE(StoreLineRunIndex8)
-SPAN_STAGE(StoreLineRunIndex8Flat)
-SPAN_STAGE(StoreLineRunIndex8Dither)
-SPAN_STAGE(StoreLineRunIndex8DitherFlat)
-SPAN_STAGE(StoreLineRunRGB16)
-SPAN_STAGE(StoreLineRunRGB16Flat)
-SPAN_STAGE(StoreLineRunRGB16Dither)
-#undef SPAN_STAGE
-
-bool ClipSpanToClipBox(GLContext*);
-bool StippleLineRun(GLContext*);
-bool ShadeSpanSmoothRGBA(GLContext*);
-bool ShadeSpanFlatRGBA(GLContext*);
-bool ShadeSpanSmoothIndex(GLContext*);
-bool ShadeSpanFlatIndex(GLContext*);
+extern const StagePair StippleLineRun;
+extern const StagePair ClipLineRun;
+extern const StagePair CoverLineRunAntialiased;
+extern const StagePair DepthTestLineRun;
+extern const StagePair StencilTestLineRun, DepthStencilTestLineRun, StencilPassLineRun;
+extern const StagePair StoreLineRun;
+extern const StagePair StoreLineRunIndex8, StoreLineRunIndex8Flat;
+extern const StagePair StoreLineRunIndex8Dither, StoreLineRunIndex8DitherFlat;
+extern const StagePair StoreLineRunRGB16, StoreLineRunRGB16Flat, StoreLineRunRGB16Dither;
 
 void RunSpanProcs(GLContext*);
 void RunSpanProcsFrontAndBack(GLContext*);
@@ -83,6 +60,12 @@ void RunLineProcsFrontAndBackMasked(GLContext*);
 
 float ComputeFogFactor(GLContext*, const Vertex*);
 float ComputeFogFactorLinear(GLContext*, const Vertex*);
+float FogDistance(const GLContext*, const Vertex*);
+// Puts a fragment's coverage into its alpha, or into the low bits of its index.
+void CoverFragment(const GLContext*, float color[4], float coverage);
+// Fogs a colour in the buffer's units by a factor; and by what spans interpolate, the distance with a GL_NICEST hint.
+void BlendBufferFog(const GLContext*, float color[4], float factor);
+void FogBufferColor(const GLContext*, float color[4], float value);
 void ApplyFog(GLContext*, Fragment*, float eyeDistance);
 void BlendFogColorRGBA(GLContext*, float out[4], const float color[4], float factor);
 
@@ -116,8 +99,8 @@ TextureEnvProc FindTextureEnvProc(GLenum mode, GLenum baseFormat);
 void TextureFragment(GLContext*, float color[4], const float (*coords)[4], const float* lodFactors);
 float ZeroRhoLine(GLContext*, int unit, float s, float t, float r, float q);
 float ComputeRhoLine(GLContext*, int unit, float s, float t, float r, float q);
-float ZeroRhoPolygon(GLContext*, int unit, const void* derivatives, float s, float t, float r, float q);
-float ComputeRhoPolygon(GLContext*, int unit, const void* derivatives, float s, float t, float r, float q);
+float ZeroRhoPolygon(GLContext*, int unit, const SpanSlopes&, float s, float t, float r, float q);
+float ComputeRhoPolygon(GLContext*, int unit, const SpanSlopes&, float s, float t, float r, float q);
 
 void PickFragmentStoreProcs(GLContext*);
 void PickBlendProcs(GLContext*);

@@ -1,0 +1,88 @@
+#include "swrast/corners.h"
+
+#include "device/device.h"
+#include "glcore/glcore.h"
+#include "swrast/swrast.h"
+
+// ---- Places --------------------------------------------------------------------------------------------------------
+
+// Undoes the enlargement for a supersampled image, which the processor doesn't draw into, and keeps to the viewport:
+// rounding in the clipper may have led a vertex astray. A NaN stays one.
+static float PlaceInViewport(const WindowTransform& window, int axis, float origin, int magnification, float value) {
+    const float reach = std::fabs(window.scale[axis]);
+    value = std::min(std::max(value, window.center[axis] - reach), window.center[axis] + reach);
+    return magnification == 1 ? value : (value - (origin + 0.5f)) / float(magnification) + (origin + 0.5f);
+}
+
+static bool IsPlace(float value) {
+    return std::fabs(value) < 0x1000000;
+}
+
+bool PlaceCorner(const GLContext* context, const Vertex* vertex, Corner& corner) {
+    const float* place = vertex->window;
+    if (!IsPlace(place[0]) || !IsPlace(place[1]) || !std::isfinite(place[2])) {
+        return false;
+    }
+    const WindowTransform& window = context->window;
+    const Magnification by = context->device.fsaaOn ? VertexMagnification(context) : Magnification{1, 1};
+    corner.x = PlaceInViewport(window, 0, window.originXF, by.x, place[0]);
+    corner.y = PlaceInViewport(window, 1, window.originYF, by.y, place[1]);
+    corner.z = double(place[2]) * context->colorScales.depthToBuffer;
+    corner.inverseW = vertex->inverseW;
+    return true;
+}
+
+void AddressSpan(GLContext* context, int x, int y) {
+    SpanState& span = context->raster.span;
+    const BufferState& buffers = context->buffers;
+    if (HasMode(context, RMF_DEPTH)) {
+        span.depthAddress = PixelAddress(context, buffers.depth, x, y);
+    }
+    if (HasMode(context, RMF_STENCIL)) {
+        const int packed = buffers.stencil.record == buffers.depth.record ? 3 : 0;  // the top byte of the word
+        span.stencilAddress = PixelAddress(context, buffers.stencil, x, y) + packed;
+    }
+}
+
+// ---- Values --------------------------------------------------------------------------------------------------------
+
+VaryingQuads::VaryingQuads(const GLContext* context)
+    : first(HasMode(context, RMF_INTERP_COLOR) ? ColorQuad : FogQuad), end(FogQuad) {
+    if (HasMode(context, RMF_TEXTURE)) {
+        end = TexCoordQuad + context->textures.activeCount;
+    } else if (HasMode(context, RMF_FRAGMENT_FOG)) {
+        end = LodQuad;
+    }
+}
+
+void BufferColor(const GLContext* context, const Vertex* vertex, float out[4]) {
+    const float *primary = vertex->colors[0], *secondary = vertex->colors[2];
+    const ColorScales& scales = context->colorScales;
+    const bool sum = HasMode(context, RMF_COLOR_SUM) && !HasMode(context, RMF_TEXTURE);
+    for (int i = 0; i < 4; ++i) {
+        const float color = sum && i < 3 ? std::min(primary[i] + secondary[i], scales.scale[i]) : primary[i];
+        out[i] = color * scales.toBuffer[i];
+    }
+}
+
+float FogFactorOf(GLContext* context, const Vertex* vertex) {
+    return vertex->flags & VertexFog ? vertex->fog : context->geometry.procs.fogFactor(context, vertex);
+}
+
+void FillCornerValues(GLContext* context, const Vertex* vertex, Corner& corner) {
+    if (HasMode(context, RMF_INTERP_COLOR)) {
+        BufferColor(context, vertex, corner.values.color);
+    }
+    if (HasMode(context, RMF_FRAGMENT_FOG)) {
+        corner.values.fog[0] =
+            context->state.hint.fog == GL_NICEST ? FogDistance(context, vertex) : FogFactorOf(context, vertex);
+    }
+    if (HasMode(context, RMF_TEXTURE)) {
+        const float weight = HasMode(context, RMF_PERSPECTIVE) ? vertex->inverseW : 1;
+        for (int unit = 0; unit < context->textures.activeCount; ++unit) {
+            for (int i = 0; i < 4; ++i) {
+                corner.values.texCoord[unit][i] = vertex->texCoord[unit][i] * weight;
+            }
+        }
+    }
+}

@@ -1,0 +1,37 @@
+// Vertices as the rasterizer works on them: in pixels, depth in fixed point, colours in the units of the buffer.
+#pragma once
+
+#include "swrast/runs.h"
+
+struct Corner {
+    float x, y;
+    double z;  // 2^32 for the far end of the depth range
+    float inverseW;
+    SpanValues values;
+};
+
+// False: the vertex lies nowhere, its primitive is dropped.
+bool PlaceCorner(const GLContext* context, const Vertex* vertex, Corner& corner);
+
+// The range of quads that vary over a primitive in the current state.
+struct VaryingQuads {
+    int first, end;
+    explicit VaryingQuads(const GLContext* context);
+};
+// Fills in what varies, all but the levels of detail.
+void FillCornerValues(GLContext* context, const Vertex* vertex, Corner& corner);
+float FogFactorOf(GLContext* context, const Vertex* vertex);
+// Depth as fragments have it.
+inline uint32_t ClampDepth(int64_t z) {
+    return uint32_t(std::clamp<int64_t>(z, 0, 0xFFFFFFFF));
+}
+// The colour that a vertex brings to the colour buffer.
+void BufferColor(const GLContext* context, const Vertex* vertex, float out[4]);
+
+// The element of a buffer for a window position.
+inline uint8_t* PixelAddress(const GLContext* context, const SwBuffer& buffer, int x, int y) {
+    const WindowTransform& window = context->window;
+    return buffer.record->address + ByteStep(buffer, x - window.originX, y - window.originY);
+}
+// Points the span at the depth and stencil of its first fragment, as far as they are tested.
+void AddressSpan(GLContext* context, int x, int y);

@@ -1,0 +1,139 @@
+// Fills triangles row by row.
+#include "swrast/swrast.h"
+#include "swrast/triangle_setup.h"
+
+// The x of an edge, row by row; its fraction counts in units of 2^-31.
+struct EdgeWalker {
+    int32_t x;
+    uint32_t fraction, fractionStep;
+    int32_t xStep[2];  // without a carry out of the fraction, and with one
+
+    // Answers whether the fraction carried over.
+    bool Step() {
+        fraction += fractionStep;
+        const bool carry = fraction >> 31;
+        fraction &= 0x7FFFFFFF;
+        x += xStep[carry];
+        return carry;
+    }
+};
+
+static int Floor(double value) {
+    const int towardsZero = int(value);
+    return towardsZero - (towardsZero > value);
+}
+
+// An edge at the centre of a row that it crosses. Triangles that share it walk it alike, from its upper end: each pixel
+// along it belongs to one of them.
+static EdgeWalker StartEdge(const Corner& from, const Corner& to, int row) {
+    constexpr double one = 0x80000000;
+    const float slope = (from.x - to.x) / (from.y - to.y);
+    const double x = from.x + (float(row) + 1 - from.y) * slope;
+    const float step = std::clamp(slope, -0x1p24f, 0x1p24f);  // one that is steeper ends in this row
+    EdgeWalker edge;
+    edge.x = Floor(x);
+    edge.fraction = uint32_t(int32_t((x - edge.x) * one));
+    edge.xStep[0] = int(step);
+    edge.xStep[1] = edge.xStep[0] + (step < 0 ? -1 : 1);
+    edge.fractionStep = uint32_t(int32_t((double(step) - edge.xStep[0]) * one));
+    return edge;
+}
+
+// What one row adds to the start of the span.
+struct RowStep {
+    SpanValues values;
+    int64_t z;
+    int32_t depthBytes, stencilBytes;
+};
+
+class Filler {
+public:
+    explicit Filler(TriangleSetup& setup) : setup(setup), context(setup.context), span(context->raster.span) {}
+    void Fill();
+
+private:
+    void StartLeft(const Corner& from, const Corner& to, int row);
+    void FillRows(int row, int end);
+    void StepLeft();
+
+    TriangleSetup& setup;
+    GLContext* context;
+    SpanState& span;
+    EdgeWalker left, right;
+    RowStep rowStep[2];  // as the left edge steps without and with a carry
+};
+
+void Filler::StartLeft(const Corner& from, const Corner& to, int row) {
+    left = StartEdge(from, to, row);
+    setup.StartSpan(from, left.x, row);
+    const BufferState& buffers = context->buffers;
+    for (int carry = 0; carry < 2; ++carry) {
+        const int columns = left.xStep[carry];
+        RowStep& step = rowStep[carry];
+        for (int i = setup.varying.first; i < setup.varying.end; ++i) {
+            QuadAt(step.values, i) = float(columns) * QuadAt(setup.slopes.dx, i) + QuadAt(setup.slopes.dy, i);
+        }
+        step.z = Truncate<int64_t>(columns * setup.zDx + setup.zDy);
+        step.depthBytes = ByteStep(buffers.depth, columns, 1);
+        step.stencilBytes = ByteStep(buffers.stencil, columns, 1);
+    }
+}
+
+inline void Filler::StepLeft() {
+    const RowStep& step = rowStep[left.Step()];
+    for (int i = setup.varying.first; i < setup.varying.end; ++i) {
+        QuadAt(span.start, i) += QuadAt(step.values, i);
+    }
+    span.z = AddFixed(span.z, step.z);
+    span.depthAddress += step.depthBytes;
+    span.stencilAddress += step.stencilBytes;
+}
+
+void Filler::FillRows(int row, int end) {
+    const auto& box = context->window.clipBox;
+    for (; row < end; ++row) {
+        const int length = right.x - left.x;
+        if (length > 0 && row >= box.y0 && row < box.y1) {
+            span.x = left.x;
+            span.y = row;
+            span.length = length;
+            context->raster.procs.span.run(context);
+        }
+        right.Step();
+        StepLeft();
+    }
+}
+
+void Filler::Fill() {
+    const Corner &top = *setup.top, &middle = *setup.middle, &bottom = *setup.bottom;
+    const int firstRow = Floor(top.y), middleRow = Floor(middle.y), endRow = Floor(bottom.y);
+    if (firstRow == endRow) {
+        return;
+    }
+    if (setup.longEdgeLeft) {
+        StartLeft(top, bottom, firstRow);
+    } else {
+        right = StartEdge(top, bottom, firstRow);
+    }
+    auto fillPart = [&](const Corner& from, const Corner& to, int first, int end) {
+        if (first == end) {
+            return;
+        }
+        if (setup.longEdgeLeft) {
+            right = StartEdge(from, to, first);
+        } else {
+            StartLeft(from, to, first);
+        }
+        FillRows(first, end);
+    };
+    fillPart(top, middle, firstRow, middleRow);
+    fillPart(middle, bottom, middleRow, endRow);
+}
+
+void SwFillTriangle(GLContext* context, Vertex* a, Vertex* b, Vertex* c) {
+    TriangleSetup setup(context);
+    if (setup.Place(a, b, c)) {
+        setup.Interpolate(a, b, c);
+        Filler(setup).Fill();
+    }
+}

@@ -1,0 +1,116 @@
+// Points: squares and discs of single fragments.
+#include "glcore/glcore.h"
+#include "swrast/corners.h"
+#include "swrast/swrast.h"
+
+template <bool Textured, bool Fogged> static void ColorPoint(GLContext* context, const Vertex* vertex, float out[4]) {
+    BufferColor(context, vertex, out);
+    if (Textured) {
+        constexpr float lod[MaxTextureUnits] = {1, 1, 1, 1};
+        context->raster.procs.textureFragment(context, out, vertex->texCoord, lod);
+        for (int i = 0; i < 3 && HasMode(context, RMF_COLOR_SUM); ++i) {
+            out[i] += vertex->colors[2][i] * context->colorScales.toBuffer[i];
+        }
+    }
+    if (Fogged) {
+        BlendBufferFog(context, out, FogFactorOf(context, vertex));
+    }
+}
+
+// Calls store(x, y) for the pixels of a box that fragments may land on. A point's size knows no bounds.
+template <class Store>
+static void ForVisiblePixels(const GLContext* context, double x0, double y0, double x1, double y1, Store store) {
+    const auto& box = context->window.clipBox;
+    const int left = std::max(Truncate<int>(x0), box.x0), right = std::min(Truncate<int>(x1), box.x1);
+    const int top = std::max(Truncate<int>(y0), box.y0), bottom = std::min(Truncate<int>(y1), box.y1);
+    for (int y = top; y < bottom; ++y) {
+        for (int x = left; x < right; ++x) {
+            store(x, y);
+        }
+    }
+}
+
+// ---- Squares -------------------------------------------------------------------------------------------------------
+
+template <bool Textured, bool Fogged> static void RenderPoint(GLContext* context, const Vertex* vertex) {
+    Corner center;
+    if (!PlaceCorner(context, vertex, center)) {
+        return;
+    }
+    Fragment fragment = {.z = ClampDepth(Truncate<int64_t>(center.z))};
+    ColorPoint<Textured, Fogged>(context, vertex, fragment.color);
+    const int size = context->state.point.integerSize;
+    const float toMiddle = size % 2 == 0 ? 0.5f : 0;  // an even square stands on a corner between pixels
+    const double x = std::floor(center.x + toMiddle) - size / 2, y = std::floor(center.y + toMiddle) - size / 2;
+    ForVisiblePixels(context, x, y, x + size, y + size, [&](int column, int row) {
+        fragment.x = column;
+        fragment.y = row;
+        context->raster.procs.storeFragment(context->buffers.draw, &fragment);
+    });
+}
+
+void SwRenderPointPlain(GLContext* context, Vertex* vertex) {
+    RenderPoint<false, false>(context, vertex);
+}
+void SwRenderPointTex(GLContext* context, Vertex* vertex) {
+    RenderPoint<true, false>(context, vertex);
+}
+void SwRenderPointFog(GLContext* context, Vertex* vertex) {
+    RenderPoint<false, true>(context, vertex);
+}
+void SwRenderPointTexFog(GLContext* context, Vertex* vertex) {
+    RenderPoint<true, true>(context, vertex);
+}
+
+// ---- Discs ---------------------------------------------------------------------------------------------------------
+
+// The part of a pixel within a circle around the origin, by 16 samples.
+static float CoverDisc(float dx, float dy, float radius2) {
+    int count = 0;
+    for (int i = 0; i < 4; ++i) {
+        for (int j = 0; j < 4; ++j) {
+            const float x = dx - 0.375f + 0.25f * float(i), y = dy - 0.375f + 0.25f * float(j);
+            count += x * x + y * y <= radius2;
+        }
+    }
+    return float(count) / 16;
+}
+
+void CoverFragment(const GLContext* context, float color[4], float coverage) {
+    if (context->visual.rgba) {
+        color[3] *= coverage;
+    } else {
+        color[0] = float((Truncate<int>(color[0]) & ~15) | Truncate<int>(coverage * 15 + 0.5f));
+    }
+}
+
+static void RenderDisc(GLContext* context, const Vertex* vertex, float size) {
+    Corner center;
+    if (!PlaceCorner(context, vertex, center)) {
+        return;
+    }
+    Fragment whole = {.z = ClampDepth(Truncate<int64_t>(center.z))};
+    const bool textured = HasMode(context, RMF_TEXTURE), fogged = HasMode(context, RMF_FRAGMENT_FOG);
+    (textured ? (fogged ? ColorPoint<true, true> : ColorPoint<true, false>)
+              : (fogged ? ColorPoint<false, true> : ColorPoint<false, false>))(context, vertex, whole.color);
+    const float radius = size * 0.5f, x = center.x, y = center.y;
+    ForVisiblePixels(context, std::floor(x - radius), std::floor(y - radius), std::floor(x + radius) + 1,
+                     std::floor(y + radius) + 1, [&](int column, int row) {
+                         const float coverage = CoverDisc(float(column) + 1 - x, float(row) + 1 - y, radius * radius);
+                         if (coverage > 0) {
+                             Fragment fragment = whole;
+                             fragment.x = column;
+                             fragment.y = row;
+                             CoverFragment(context, fragment.color, coverage);
+                             context->raster.procs.storeFragment(context->buffers.draw, &fragment);
+                         }
+                     });
+}
+
+void SwRenderPointAntialiased(GLContext* context, Vertex* vertex) {
+    RenderDisc(context, vertex, context->state.point.quantizedSize);
+}
+
+void SwRenderPointAntialiasedVertexSize(GLContext* context, Vertex* vertex) {
+    RenderDisc(context, vertex, vertex->pointSize);
+}

@@ -1,0 +1,101 @@
+// What the stages of spans and line runs share: walking a run through its buffers, and the coverage mask.
+#pragma once
+
+#include <algorithm>
+#include <bit>
+
+#include "context/context.h"
+
+// SpanValues as groups of four floats that are worked on together.
+using Quad = float __attribute__((vector_size(16), aligned(4)));
+enum SpanQuad { ColorQuad, FogQuad, LodQuad, TexCoordQuad, SpanQuadCount = TexCoordQuad + MaxTextureUnits };
+static_assert(sizeof(SpanValues) == SpanQuadCount * sizeof(Quad));
+
+inline Quad& QuadAt(SpanValues& values, int i) {
+    return reinterpret_cast<Quad*>(&values)[i];
+}
+inline const Quad& QuadAt(const SpanValues& values, int i) {
+    return reinterpret_cast<const Quad*>(&values)[i];
+}
+
+// Fixed-point depth may wrap: the slopes of a sliver know no bounds.
+inline int64_t AddFixed(int64_t a, int64_t b) {
+    return int64_t(uint64_t(a) + uint64_t(b));
+}
+
+// The polygon stipple from a pixel on, bit 31 first; it repeats every 32 pixels.
+inline uint32_t StippleFrom(const GLContext* context, int x, int y) {
+    const WindowTransform& window = context->window;
+    const int row = window.yInverted ? window.drawableHeight - y + window.originY - 1 : y;
+    return std::rotl(context->raster.span.stippleRows[row & 31], x & 31);
+}
+
+inline bool IsLive(const SpanState& span, int fragment) {
+    return span.maskWords[fragment / 32] << fragment % 32 >> 31;
+}
+
+// How far apart two elements of a buffer lie.
+inline int32_t ByteStep(const SwBuffer& buffer, int x, int y) {
+    return buffer.record ? y * buffer.record->pitchBytes + x * buffer.record->bytesPerPixel : 0;
+}
+
+// Walks along a row through the depth and stencil buffers.
+struct SpanCursor {
+    uint8_t *depth, *stencil;
+    int32_t depthStep, stencilStep;
+
+    explicit SpanCursor(const GLContext* context)
+        : depth(context->raster.span.depthAddress),
+          stencil(context->raster.span.stencilAddress),
+          depthStep(ByteStep(context->buffers.depth, 1, 0)),
+          stencilStep(ByteStep(context->buffers.stencil, 1, 0)) {}
+    void Step() {
+        depth += depthStep;
+        stencil += stencilStep;
+    }
+};
+
+// Walks along a line through the window.
+struct LineCursor {
+    int32_t x, y;
+    uint32_t error;
+    const LineRunState& line;
+
+    explicit LineCursor(const GLContext* context)
+        : x(context->raster.span.x),
+          y(context->raster.span.y),
+          error(context->raster.line.error),
+          line(context->raster.line) {}
+    // Answers whether the minor coordinate carried over.
+    bool Step() {
+        error += line.errorStep;
+        const bool carry = error >> 31;
+        error &= 0x7FFFFFFF;
+        x += line.xStep[carry];
+        y += line.yStep[carry];
+        return carry;
+    }
+};
+
+// Drops the fragments of a run that `keep` refuses, as a stage of the plain or of the masked list does.
+template <bool Masked, class Cursor, class Keep> bool TestRun(SpanState& span, Cursor cursor, Keep keep) {
+    int kept = 0;
+    for (int start = 0; start < span.length; start += 32) {
+        uint32_t mask = Masked ? span.maskWords[start / 32] : ~0u;
+        const int end = std::min(start + 32, span.length);
+        uint32_t bit = 0x80000000;
+        for (int i = start; i < end; ++i, bit >>= 1, cursor.Step()) {
+            if (!(mask & bit)) {
+                continue;
+            }
+            if (keep(cursor, i)) {
+                ++kept;
+            } else {
+                mask &= ~bit;
+            }
+        }
+        span.maskWords[start / 32] = mask;
+    }
+    span.reject = kept == 0;
+    return Masked ? kept == 0 : kept < span.length;
+}

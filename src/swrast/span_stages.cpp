@@ -1,0 +1,89 @@
+// The stages of spans that need no buffer but the colour column and the mask.
+#include "swrast/runs.h"
+#include "swrast/swrast.h"
+
+// ---- Where fragments may land --------------------------------------------------------------------------------------
+
+// The row lies inside the clip box. The right end is cut off, the left one masked.
+static bool ClipSpan(GLContext* context) {
+    SpanState& span = context->raster.span;
+    const auto& box = context->window.clipBox;
+    if (span.x + span.length <= box.x0 || span.x >= box.x1) {
+        span.reject = true;
+        return true;
+    }
+    span.length = std::min(span.length, box.x1 - span.x);
+    const int hidden = box.x0 - span.x;
+    if (hidden <= 0) {
+        return false;
+    }
+    const int words = (span.length + 31) / 32;
+    std::fill_n(span.maskWords, words, ~0u);
+    std::fill_n(span.maskWords, hidden / 32, 0u);
+    span.maskWords[hidden / 32] = ~0u >> hidden % 32;
+    return true;
+}
+const StagePair ClipSpanToClipBox = {ClipSpan, Nop};  // always the first stage
+
+template <bool Masked> static bool Stipple(GLContext* context) {
+    SpanState& span = context->raster.span;
+    const uint32_t pattern = StippleFrom(context, span.x, span.y);
+    for (int i = 0; i < (span.length + 31) / 32; ++i) {
+        span.maskWords[i] = Masked ? span.maskWords[i] & pattern : pattern;
+    }
+    span.reject = pattern == 0;
+    return !Masked || span.reject;
+}
+const StagePair StippleSpan = {Stipple<false>, Stipple<true>};
+
+// ---- Colours -------------------------------------------------------------------------------------------------------
+
+template <int Components, bool Smooth> static bool Shade(GLContext* context) {
+    SpanState& span = context->raster.span;
+    float color[Components];
+    std::copy_n(span.start.color, Components, color);
+    for (int i = 0; i < span.length; ++i) {
+        for (int component = 0; component < Components; ++component) {
+            span.fragmentColors[i][component] = color[component];
+            color[component] += Smooth ? span.step.color[component] : 0;
+        }
+    }
+    return false;
+}
+const StagePair ShadeSpanSmoothRGBA = {Shade<4, true>, Shade<4, true>};
+const StagePair ShadeSpanFlatRGBA = {Shade<4, false>, Shade<4, false>};
+const StagePair ShadeSpanSmoothIndex = {Shade<1, true>, Shade<1, true>};
+const StagePair ShadeSpanFlatIndex = {Shade<1, false>, Shade<1, false>};
+
+template <bool Masked> static bool Texture(GLContext* context) {
+    SpanState& span = context->raster.span;
+    const auto textureFragment = context->raster.procs.textureFragment;
+    SpanValues at = span.start;
+    for (int i = 0; i < span.length; ++i) {
+        if (!Masked || IsLive(span, i)) {
+            textureFragment(context, span.fragmentColors[i], at.texCoord, at.lod);
+        }
+        for (int quad = LodQuad; quad < SpanQuadCount; ++quad) {
+            QuadAt(at, quad) += QuadAt(span.step, quad);
+        }
+    }
+    return false;
+}
+const StagePair TextureSpan = {Texture<false>, Texture<true>};
+
+// ---- Alpha test ----------------------------------------------------------------------------------------------------
+
+struct ColumnCursor {
+    void Step() {}
+};
+
+template <bool Masked> static bool TestAlpha(GLContext* context) {
+    const RasterState& raster = context->raster;
+    const uint8_t* passes = context->buffers.front.alphaTestTable;
+    const float toLevel = raster.alphaToIndex, highest = float(raster.alphaTableSize - 1);
+    return TestRun<Masked>(context->raster.span, ColumnCursor(), [&](ColumnCursor, int i) {
+        const float level = std::max(0.0f, raster.span.fragmentColors[i][3] * toLevel);  // 0 for a NaN
+        return passes[int(std::min(level, highest))] != 0;
+    });
+}
+const StagePair AlphaTestSpan = {TestAlpha<false>, TestAlpha<true>};

@@ -1,0 +1,113 @@
+#include "swrast/triangle_setup.h"
+
+#include "glcore/glcore.h"
+#include "swrast/swrast.h"
+
+bool TriangleSetup::Place(const Vertex* a, const Vertex* b, const Vertex* c) {
+    if (!PlaceCorner(context, a, corners[0]) || !PlaceCorner(context, b, corners[1]) ||
+        !PlaceCorner(context, c, corners[2])) {
+        return false;
+    }
+    for (Corner& corner : corners) {
+        corner.x += 0.5f;
+        corner.y += 0.5f;
+    }
+    // Of two at one height the later one comes first.
+    top = &corners[0];
+    middle = &corners[1];
+    bottom = &corners[2];
+    auto sort = [](const Corner*& upper, const Corner*& lower) {
+        if (lower->y < upper->y || (lower->y == upper->y && lower > upper)) {
+            std::swap(upper, lower);
+        }
+    };
+    sort(top, middle);
+    sort(middle, bottom);
+    sort(top, middle);
+    return true;
+}
+
+// The sides from the bottom corner, divided by the area: they turn differences of a value into its slopes.
+struct CrossFactors {
+    float topX, topY, middleX, middleY;
+};
+
+static Quad SlopeX(const CrossFactors& factors, Quad top, Quad middle) {
+    return top * factors.middleY - middle * factors.topY;
+}
+static Quad SlopeY(const CrossFactors& factors, Quad top, Quad middle) {
+    return middle * factors.topX - top * factors.middleX;
+}
+
+static void FindSlopes(const TriangleSetup& setup, const CrossFactors& factors, SpanSlopes& slopes, int quad) {
+    const Quad bottom = QuadAt(setup.bottom->values, quad);
+    const Quad top = QuadAt(setup.top->values, quad) - bottom, middle = QuadAt(setup.middle->values, quad) - bottom;
+    QuadAt(slopes.dx, quad) = SlopeX(factors, top, middle);
+    QuadAt(slopes.dy, quad) = SlopeY(factors, top, middle);
+}
+
+void TriangleSetup::FindLevelsOfDetail(const CrossFactors& factors) {
+    const auto rho2 = context->raster.procs.polygonLod;
+    for (Corner& corner : corners) {
+        for (int unit = 0; unit < context->textures.activeCount; ++unit) {
+            const float* at = corner.values.texCoord[unit];
+            corner.values.lod[unit] = rho2(context, unit, slopes, at[0], at[1], at[2], at[3]) * at[3];
+        }
+    }
+    FindSlopes(*this, factors, slopes, LodQuad);
+}
+
+void TriangleSetup::Interpolate(const Vertex* a, const Vertex* b, const Vertex* c) {
+    const float topX = top->x - bottom->x, topY = top->y - bottom->y;
+    const float middleX = middle->x - bottom->x, middleY = middle->y - bottom->y;
+    const float area = middleY * topX - topY * middleX;
+    const float inverse = area == 0 ? 0 : 1 / area;
+    const CrossFactors factors = {topX * inverse, topY * inverse, middleX * inverse, middleY * inverse};
+    longEdgeLeft = !std::signbit(area);
+
+    SpanState& span = context->raster.span;
+    if (varying.first < varying.end) {
+        FillCornerValues(context, a, corners[0]);
+        FillCornerValues(context, b, corners[1]);
+        FillCornerValues(context, c, corners[2]);
+        for (int i = varying.first; i < varying.end; ++i) {
+            FindSlopes(*this, factors, slopes, i);
+        }
+        if (HasMode(context, RMF_TEXTURE)) {
+            FindLevelsOfDetail(factors);
+        }
+        span.step = slopes.dx;
+    }
+    if (!HasMode(context, RMF_INTERP_COLOR)) {
+        BufferColor(context, context->geometry.provoking, span.start.color);
+    }
+    const double topZ = top->z - bottom->z, middleZ = middle->z - bottom->z;
+    zDx = topZ * factors.middleY - middleZ * factors.topY;
+    zDy = middleZ * factors.topX - topZ * factors.middleX;
+    zOffset = FindOffset();
+    span.zStep = Truncate<int64_t>(zDx);
+    span.colorBuffer = context->buffers.draw;
+}
+
+double TriangleSetup::FindOffset() const {
+    if (!HasMode(context, RMF_OFFSET_FILL)) {
+        return 0;
+    }
+    const PolygonState& polygon = context->state.polygon;
+    const double unit = double(context->buffers.depth.offsetUnit) * context->colorScales.depthToBuffer;
+    return std::max(std::fabs(zDx), std::fabs(zDy)) * polygon.offsetFactor + polygon.offsetUnits * unit;
+}
+
+void TriangleSetup::SetStart(const Corner& from, float x, float y) {
+    const float dx = x - from.x, dy = y - from.y;
+    SpanState& span = context->raster.span;
+    for (int i = varying.first; i < varying.end; ++i) {
+        QuadAt(span.start, i) = QuadAt(from.values, i) + dx * QuadAt(slopes.dx, i) + dy * QuadAt(slopes.dy, i);
+    }
+    span.z = Truncate<int64_t>(from.z + dx * zDx + dy * zDy + zOffset);
+}
+
+void TriangleSetup::StartSpan(const Corner& from, int x, int y) {
+    SetStart(from, float(x) + 1, float(y) + 1);
+    AddressSpan(context, x, y);
+}

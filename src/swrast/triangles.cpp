@@ -1,0 +1,109 @@
+// The way of a triangle to its pixels: which face it shows, whether that is culled, its colours, and what is drawn of
+// it.
+#include "glcore/glcore.h"
+#include "swrast/swrast.h"
+
+static float SignedArea(const Vertex* a, const Vertex* b, const Vertex* c) {
+    return (b->window[1] - c->window[1]) * (a->window[0] - c->window[0]) -
+           (b->window[0] - c->window[0]) * (a->window[1] - c->window[1]);
+}
+
+static void UseColorsOf(Vertex* vertex, int face) {
+    vertex->colors = face == 0 ? &vertex->frontColor : &vertex->backColor;
+}
+
+static void FinishVertex(GLContext* context, Vertex* vertex, uint32_t needs) {
+    if (needs & ~vertex->flags) {
+        context->geometry.procs.finish[vertex->flags >> VertexSizeShift & 3](context, vertex, needs);
+    }
+}
+
+static void DrawInMode(GLContext* context, int mode, Vertex* a, Vertex* b, Vertex* c) {
+    const RasterProcs& procs = context->raster.procs;
+    (mode == 0 ? procs.trianglePoints : mode == 1 ? procs.triangleEdges : procs.fill)(context, a, b, c);
+}
+
+template <bool Smooth, bool Filled> static void RenderTriangle(GLContext* context, Vertex* a, Vertex* b, Vertex* c) {
+    const RasterState& raster = context->raster;
+    const float area = SignedArea(a, b, c);
+    const int face = raster.facingOfSign[!std::signbit(area)];
+    const int mode = Filled ? 2 : raster.facePolygonMode[face];
+    if (face == raster.culledFace || (mode == 2 && area == 0)) {
+        return;
+    }
+    const NeedMasks& needs = context->geometry.needs;
+    const int side = HasMode(context, RMF_TWO_SIDED) ? face : 0;
+    const uint32_t faceNeeds = side == 0 ? needs.front : needs.back;
+    Vertex* const corners[] = {a, b, c};
+    if (Smooth) {
+        for (Vertex* corner : corners) {
+            UseColorsOf(corner, side);
+        }
+    } else {
+        Vertex* provoking = context->geometry.provoking;
+        UseColorsOf(provoking, side);
+        constexpr uint32_t lighting = VertexFrontColor | VertexBackColor | VertexEyeNormal | VertexEyePosition;
+        FinishVertex(context, provoking, faceNeeds & lighting);
+        for (Vertex* corner : corners) {
+            corner->colors = provoking->colors;
+        }
+    }
+    for (Vertex* corner : corners) {
+        FinishVertex(context, corner, Smooth ? needs.base | faceNeeds : needs.base);
+    }
+    DrawInMode(context, mode, a, b, c);
+    for (Vertex* corner : corners) {
+        UseColorsOf(corner, 0);
+    }
+    if (!Smooth) {
+        UseColorsOf(context->geometry.provoking, 0);
+    }
+}
+
+void SwRenderTriangleSmooth(GLContext* context, Vertex* a, Vertex* b, Vertex* c) {
+    RenderTriangle<true, true>(context, a, b, c);
+}
+
+void SwRenderTriangleFlat(GLContext* context, Vertex* a, Vertex* b, Vertex* c) {
+    RenderTriangle<false, true>(context, a, b, c);
+}
+
+void SwRenderTriangleAnyMode(GLContext* context, Vertex* a, Vertex* b, Vertex* c) {
+    (HasMode(context, RMF_SMOOTH) ? RenderTriangle<true, false> : RenderTriangle<false, false>)(context, a, b, c);
+}
+
+void DiscardTriangle(GLContext*, Vertex*, Vertex*, Vertex*) {}
+
+void SwRenderTriangleEdges(GLContext* context, Vertex* a, Vertex* b, Vertex* c) {
+    Vertex* const corners[] = {a, b, c, a};
+    for (int i = 0; i < 3; ++i) {
+        if (corners[i]->flags & VertexEdge) {
+            context->geometry.procs.line.proc(context, corners[i], corners[i + 1]);
+        }
+    }
+}
+
+void SwRenderTrianglePoints(GLContext* context, Vertex* a, Vertex* b, Vertex* c) {
+    for (Vertex* corner : {a, b, c}) {
+        if (corner->flags & VertexEdge) {
+            context->geometry.procs.point.proc(context, corner);
+        }
+    }
+}
+
+// The flat colour varies after all: each corner has fog of its own.
+void SwFillTriangleVertexFog(GLContext* context, Vertex* a, Vertex* b, Vertex* c) {
+    const float(*flat)[4] = context->geometry.provoking->colors;
+    Vertex* const corners[] = {a, b, c};
+    float(*former[3])[4];
+    float colors[3][3][4] = {};  // for each corner, its secondary colour in the third place
+    for (int i = 0; i < 3; ++i) {
+        BlendFogColorRGBA(context, colors[i][0], flat[0], corners[i]->fog);
+        former[i] = corners[i]->colors;
+        corners[i]->colors = colors[i];
+    }
+    context->raster.procs.fillUnfogged(context, a, b, c);
+    for (int i = 0; i < 3; ++i) {
+        corners[i]->colors = former[i];
+    }
+}
