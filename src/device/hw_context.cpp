@@ -227,8 +227,7 @@ bool MakeCurrentHw(GLContext* context) {
     FollowDepthWords(context);
     ReapplyDepthRange(context);
     ApplyCopiedState(context);
-    context->procs.validate(context);
-    context->validation.beginState = StateValid;
+    ValidatePending(context);
 
     if (context->lists.openList) {
         context->dispatchInUse = &context->savedDispatch;

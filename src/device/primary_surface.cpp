@@ -203,9 +203,7 @@ static RECT VisibleClient(const DrawableBuffers* buffers) {
 // A child window may have moved without a message of its own.
 static void FollowChildWindow(DrawableRecord* drawable) {
     if (drawable->hasParent) {
-        const int x = drawable->x, y = drawable->y;
         UpdateDrawableGeometry(drawable);
-        drawable->swapRectSet |= drawable->x != x || drawable->y != y;
     }
 }
 

@@ -6,7 +6,7 @@
 // The window's buffers were made anew since glBegin. The state names the old ones until the next primitive: what is
 // left of this one isn't drawn.
 inline bool BuffersAreStale(const GLContext* context) {
-    return context->validation.dirtyGroups == DIRTY_ALL;
+    return context->device.dropQueue;
 }
 
 void OpenDirectBatch(GLContext* context);

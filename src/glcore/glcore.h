@@ -1,6 +1,8 @@
 // The GL state machine: what other folders call of it.
 #pragma once
 
+#include <atomic>
+
 #include "context/context.h"
 #include "icd/icd.h"
 
@@ -31,8 +33,17 @@ inline void MarkDirty(GLContext* context, uint32_t groups, uint32_t tables = 0) 
     context->validation.dirtyTables |= tables;
 }
 
+// The same for a context that another thread may be using.
+inline void MarkDirtyOutside(GLContext* context, uint32_t groups) {
+    std::atomic_ref(context->validation.markedOutside).fetch_or(groups);
+}
+
 // Validates at once when a state change is pending; for calls that act outside a primitive.
 inline void ValidatePending(GLContext* context) {
+    std::atomic_ref markedOutside(context->validation.markedOutside);
+    if (markedOutside.load(std::memory_order_relaxed)) {
+        MarkDirty(context, markedOutside.exchange(0));
+    }
     if (context->validation.beginState == NeedsValidation) {
         context->procs.validate(context);
         context->validation.beginState = StateValid;

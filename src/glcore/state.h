@@ -320,7 +320,8 @@ enum RasterModeFlag : uint32_t {
 struct ValidationState {
     uint32_t beginState;  // BeginState
     uint32_t dirtyGroups, dirtyTables;
-    uint32_t rasterModes;  // RasterModeFlag
+    uint32_t rasterModes;    // RasterModeFlag
+    uint32_t markedOutside;  // groups that other threads marked; read and written atomically
 };
 
 // The pickers and appliers that differ between chip and software contexts; validation runs them by dirty group.

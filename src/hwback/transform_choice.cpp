@@ -77,6 +77,7 @@ static bool FrontBufferNeedsDriver(GLContext* context) {
         return true;
     }
     DrawableBuffers* drawable = context->buffers.drawable;
+    DrawableLock lock(drawable);  // other threads make the list anew
     drawable->updateClipList(drawable);
     const auto& box = context->window.clipBox;
     const int x = context->window.originX, y = context->window.originY;

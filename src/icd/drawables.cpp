@@ -3,11 +3,12 @@
 #include <GL/wglext.h>
 
 #include <algorithm>
-#include <atomic>
 
 #include "context/context.h"
 #include "device/device.h"
+#include "glcore/glcore.h"
 #include "icd/exports.h"
+#include "icd/threads.h"
 
 DrawableRecord* Drawables;
 
@@ -28,7 +29,26 @@ static void DestroyDrawable(DrawableRecord* drawable) {
     WglFree(drawable);
 }
 
+// Of windows that ended where the hook didn't see it.
+static void DropDrawablesWithoutWindow() {
+    ForEachDrawable([](DrawableRecord* drawable) {
+        if (drawable->window && !IsWindow(drawable->window)) {
+            DrawableWindowDestroyed(drawable);
+        }
+    });
+}
+
+// What happens to a window is told on its thread, which may never call OpenGL.
+static void FollowMessages(HWND window) {
+    DWORD processId = 0;
+    const DWORD threadId = GetWindowThreadProcessId(window, &processId);
+    if (processId == GetCurrentProcessId()) {
+        HookThread(threadId);
+    }
+}
+
 DrawableRecord* CreateDrawable(HDC dc, HWND window, const WglContextRecord& context) {
+    DropDrawablesWithoutWindow();
     auto* drawable = static_cast<DrawableRecord*>(WglMalloc(sizeof(DrawableRecord)));
     if (!drawable) {
         return nullptr;
@@ -54,6 +74,7 @@ DrawableRecord* CreateDrawable(HDC dc, HWND window, const WglContextRecord& cont
         DestroyDrawable(drawable);
         return nullptr;
     }
+    FollowMessages(window);
     drawable->swapRegion->rdh = {.dwSize = sizeof(RGNDATAHEADER), .iType = RDH_RECTANGLES};
     drawable->next = Drawables;
     Drawables = drawable;
@@ -133,10 +154,7 @@ void UnlockDrawable(DrawableBuffers* buffers) {
 
 void MarkContextsDirty(DrawableRecord* drawable, uint32_t groups) {
     for (WglContextRecord* record = drawable->attached; record; record = record->nextOnDrawable) {
-        ValidationState& validation = record->context->validation;
-        validation.dirtyGroups |= groups;
-        uint32_t expected = StateValid;  // a glBegin that comes between stays; its glEnd looks at the groups
-        std::atomic_ref(validation.beginState).compare_exchange_strong(expected, NeedsValidation);
+        MarkDirtyOutside(record->context, groups);
     }
 }
 
@@ -157,9 +175,9 @@ void UpdateDrawableGeometry(DrawableRecord* drawable) {
         ClientToScreen(drawable->window, &origin);
         GetClientRect(drawable->window, &client);
     }
+    const bool moved = origin.x != drawable->x || origin.y != drawable->y;
     BufferRecord& front = drawable->buffers.front;
-    if (front.address && (origin.x != drawable->x || origin.y != drawable->y)) {
-        MarkContextsDirty(drawable, DIRTY_DEPTH);  // they choose anew where they draw
+    if (moved && front.address) {
         front.address += (origin.x - drawable->x) * front.bytesPerPixel + (origin.y - drawable->y) * front.pitchBytes;
     }
     drawable->x = origin.x;
@@ -167,6 +185,10 @@ void UpdateDrawableGeometry(DrawableRecord* drawable) {
     drawable->width = std::min(client.right, screen.cx);
     drawable->height = std::min(client.bottom, screen.cy);
     drawable->client = {origin.x, origin.y, origin.x + drawable->width, origin.y + drawable->height};
+    if (moved) {
+        drawable->swapRectSet = true;
+        MarkContextsDirty(drawable, DIRTY_DEPTH);  // last: they choose anew where they draw
+    }
 }
 
 void RefreshDrawable(DrawableRecord* drawable) {
@@ -186,27 +208,18 @@ void RefreshDrawable(DrawableRecord* drawable) {
 
 // ---- Messages to windows -------------------------------------------------------------------------------------------
 
-static bool IsInside(HWND window, HWND ancestor) {
+bool IsInside(const DrawableRecord* drawable, HWND ancestor) {
+    HWND window = drawable->window;
     while (window && window != ancestor) {
         window = GetParent(window);
     }
     return window;
 }
 
-void FindDrawablesOfWindow(HWND window, DrawableRecord* (&list)[MaxDrawablesOfWindow + 1]) {
-    int count = 0;
-    for (DrawableRecord* drawable = Drawables; drawable && count < MaxDrawablesOfWindow; drawable = drawable->next) {
-        if (IsInside(drawable->window, window)) {
-            list[count++] = drawable;
-        }
-    }
-    list[count] = nullptr;
-}
-
-void DrawableWindowDestroyed(DrawableRecord* drawable) {
-    // A parent's message may have told already, when the window kept its handle below.
+// Drops the window's own reference, once, and tells the contexts; true when the drawable went with it.
+static bool DropWindowReference(DrawableRecord* drawable) {
     if (drawable->windowGone) {
-        return;
+        return false;
     }
     drawable->windowGone = true;
     {
@@ -214,15 +227,38 @@ void DrawableWindowDestroyed(DrawableRecord* drawable) {
         TellContexts(drawable);
     }
     if (ReleaseDrawable(drawable)) {
-        return;
+        return true;
     }
     DrawableLock lock(&drawable->buffers);
     drawable->x = drawable->y = drawable->width = drawable->height = 0;
-    if (ApplicationId != AppVglGeneric) {
-        // A new window may get the same handles.
-        drawable->window = nullptr;
-        drawable->dc = nullptr;
+    return false;
+}
+
+// A new window may get the same handles.
+static void ForgetHandles(DrawableRecord* drawable) {
+    DrawableLock lock(&drawable->buffers);
+    drawable->window = nullptr;
+    drawable->dc = nullptr;
+}
+
+void DrawableWindowCloses(DrawableRecord* drawable) {
+    if (!DropWindowReference(drawable) && ApplicationId != AppVglGeneric) {
+        ForgetHandles(drawable);
     }
+}
+
+void DrawableWindowDestroyed(DrawableRecord* drawable) {
+    if (!DropWindowReference(drawable)) {
+        ForgetHandles(drawable);
+    }
+}
+
+void DropDrawablesOfThread() {
+    ForEachDrawable([](DrawableRecord* drawable) {
+        if (drawable->window && GetWindowThreadProcessId(drawable->window, nullptr) == GetCurrentThreadId()) {
+            DrawableWindowDestroyed(drawable);
+        }
+    });
 }
 
 void NotifyDrawablePaletteChanged(DrawableRecord* drawable) {

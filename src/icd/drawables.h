@@ -16,9 +16,12 @@ void DeleteAllDrawables();
 void AttachContextToDrawable(WglContextRecord* context);
 void DetachContextFromDrawable(WglContextRecord* context);
 
-constexpr int MaxDrawablesOfWindow = 19;
-// Collects the drawables of a window and of the windows inside it, and a null behind the last.
-void FindDrawablesOfWindow(HWND window, DrawableRecord* (&list)[MaxDrawablesOfWindow + 1]);
-// Drops the window's own reference and tells the contexts.
+// Whether its window is this one or lies inside it.
+bool IsInside(const DrawableRecord* drawable, HWND ancestor);
+// The window is told of its end, and may still draw to clean up; then it is gone. Both tell the contexts, and free the
+// drawable unless it is current somewhere.
+void DrawableWindowCloses(DrawableRecord* drawable);
 void DrawableWindowDestroyed(DrawableRecord* drawable);
+// The windows of the calling thread end with it, without a message.
+void DropDrawablesOfThread();
 void NotifyDrawablePaletteChanged(DrawableRecord* drawable);

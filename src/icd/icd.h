@@ -267,11 +267,12 @@ struct DrawableLock {
 void LockDrawable(DrawableBuffers* buffers, GLContext* context);
 void UnlockDrawable(DrawableBuffers* buffers);
 
-// Calls a procedure for every drawable of the process, under the process lock.
+// Calls a procedure for every drawable of the process, under the process lock; it may free that drawable.
 extern DrawableRecord* Drawables;
 template <class Function> void ForEachDrawable(Function function) {
     GlobalLock lock;
-    for (DrawableRecord* drawable = Drawables; drawable; drawable = drawable->next) {
+    for (DrawableRecord *next, *drawable = Drawables; drawable; drawable = next) {
+        next = drawable->next;
         function(drawable);
     }
 }

@@ -2,9 +2,11 @@
 
 #include "device/device.h"
 #include "icd/contexts.h"
+#include "icd/drawables.h"
 
 // What the library keeps of an attached thread.
 struct ThreadRecord {
+    DWORD id;
     HHOOK hook;
     ThreadRecord* next;
 };
@@ -74,24 +76,51 @@ bool AllocateThreadSlots() {
 
 // ---- Attached threads ----------------------------------------------------------------------------------------------
 
+// Null when there is none.
+static ThreadRecord* FindThread(DWORD id) {
+    GlobalLock lock;
+    ThreadRecord* record = Threads;
+    while (record && record->id != id) {
+        record = record->next;
+    }
+    return record;
+}
+
+// Makes the record of a thread unless there is one; null without memory.
+static ThreadRecord* AddThread(DWORD id) {
+    GlobalLock lock;
+    if (ThreadRecord* record = FindThread(id)) {
+        return record;
+    }
+    auto* record = static_cast<ThreadRecord*>(WglMalloc(sizeof(ThreadRecord)));
+    if (!record) {
+        ReportSystemError("attachThread", ERROR_NOT_ENOUGH_MEMORY);
+        return nullptr;
+    }
+    record->id = id;
+    record->next = Threads;
+    return Threads = record;
+}
+
 static bool AttachMessageHook(ThreadRecord* record) {
-    record->hook = SetWindowsHookExA(WH_CALLWNDPROC, WindowHookProc, ModuleHandle, GetCurrentThreadId());
+    if (!record->hook) {
+        record->hook = SetWindowsHookExA(WH_CALLWNDPROC, WindowHookProc, ModuleHandle, record->id);
+    }
     if (!record->hook) {
         ReportSystemError("attachMessageHook", ERROR_DLL_INIT_FAILED);
     }
     return record->hook;
 }
 
+bool HookThread(DWORD id) {
+    ThreadRecord* record = AddThread(id);
+    return record && AttachMessageHook(record);
+}
+
 bool AttachThread() {
-    auto* record = static_cast<ThreadRecord*>(WglMalloc(sizeof(ThreadRecord)));
+    ThreadRecord* record = AddThread(GetCurrentThreadId());
     if (!record) {
-        ReportSystemError("attachThread", ERROR_NOT_ENOUGH_MEMORY);
         return false;
-    }
-    {
-        GlobalLock lock;
-        record->next = Threads;
-        Threads = record;
     }
     SlotValue<ThreadRecord>(RecordSlotOffset) = record;
     if (!GetCurrentContext()) {
@@ -125,8 +154,9 @@ static bool ReleaseThread(ThreadRecord* record) {
 bool DetachThread() {
     AbandonCurrentContext();
     SetCurrentContext(nullptr);
-    // A thread that is older than the library may never have been attached.
-    ThreadRecord* record = SlotValue<ThreadRecord>(RecordSlotOffset);
+    DropDrawablesOfThread();
+    // A thread that is older than the library may have none.
+    ThreadRecord* record = FindThread(GetCurrentThreadId());
     if (!record) {
         return true;
     }
@@ -149,6 +179,9 @@ bool FreeThreadSlots() {
 }
 
 HHOOK CurrentThreadHook() {
-    ThreadRecord* record = SlotValue<ThreadRecord>(RecordSlotOffset);
+    ThreadRecord*& record = SlotValue<ThreadRecord>(RecordSlotOffset);
+    if (!record) {  // hooked by another thread
+        record = FindThread(GetCurrentThreadId());
+    }
     return record ? record->hook : nullptr;
 }

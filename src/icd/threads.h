@@ -18,6 +18,8 @@ bool AllocateThreadSlots();
 // Removes the records and hooks of all threads, then the slots.
 bool FreeThreadSlots();
 
+// Has WindowHookProc see the messages to a thread's windows; false when it can't.
+bool HookThread(DWORD id);
 // Gives the calling thread a record, the null context and the message hook.
 bool AttachThread();
 bool DetachThread();

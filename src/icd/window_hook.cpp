@@ -8,12 +8,11 @@ bool WindowMoveRefresh;
 
 // Calls a procedure for every drawable of the window and of the windows inside it.
 template <class Function> static void ForEachDrawable(HWND window, Function function) {
-    GlobalLock lock;
-    DrawableRecord* drawables[MaxDrawablesOfWindow + 1];
-    FindDrawablesOfWindow(window, drawables);
-    for (DrawableRecord** drawable = drawables; *drawable; ++drawable) {
-        function(*drawable);
-    }
+    ForEachDrawable([&](DrawableRecord* drawable) {
+        if (IsInside(drawable, window)) {
+            function(drawable);
+        }
+    });
 }
 
 static void ValidateBuffers(DrawableRecord* drawable) {
@@ -82,6 +81,8 @@ static void OnPowerBroadcast(WPARAM event) {
             SubmissionOn = false;
             Config.dumpStart = 0xFFFFFFFF;
             break;
+        case PBT_APMQUERYSUSPENDFAILED:
+        case PBT_APMQUERYSTANDBYFAILED:
         case PBT_APMRESUMECRITICAL:
         case PBT_APMRESUMESUSPEND:
         case PBT_APMRESUMESTANDBY:
@@ -96,7 +97,8 @@ LRESULT CALLBACK WindowHookProc(int code, WPARAM wParam, LPARAM lParam) {
         const auto& message = *reinterpret_cast<const CWPSTRUCT*>(lParam);
         HWND window = message.hwnd;
         switch (message.message) {
-            case WM_DESTROY: ForEachDrawable(window, DrawableWindowDestroyed); break;
+            case WM_DESTROY: ForEachDrawable(window, DrawableWindowCloses); break;
+            case WM_NCDESTROY: ForEachDrawable(window, DrawableWindowDestroyed); break;
             case WM_ACTIVATEAPP: OnActivateApp(window, message.wParam != 0); break;
             case WM_WINDOWPOSCHANGED: OnWindowPosChanged(window, message.wParam); break;
             case WM_DISPLAYCHANGE: OnDisplayChange(window, message.wParam, message.lParam); break;

@@ -62,9 +62,11 @@ TEST(LibraryEntry, HoldsSubmissionWhileTheMachineSleeps) {
         {PBT_APMRESUMESTANDBY, true, 1},
         {PBT_APMSTANDBY, false, 0xFFFFFFFF},
         {PBT_APMRESUMESUSPEND, true, 1},
-        {PBT_APMQUERYSUSPENDFAILED, true, 1},
         {PBT_APMSUSPEND, false, 0xFFFFFFFF},
-        {PBT_APMQUERYSTANDBYFAILED, false, 0xFFFFFFFF},
+        {PBT_APMQUERYSUSPENDFAILED, true, 1},
+        {PBT_APMQUERYSTANDBY, false, 0xFFFFFFFF},
+        {PBT_APMQUERYSTANDBYFAILED, true, 1},
+        {PBT_APMQUERYSUSPEND, false, 0xFFFFFFFF},
         {9, false, 0xFFFFFFFF},
     };
     for (auto [event, submissionOn, dumpStart] : events) {
