@@ -1,7 +1,10 @@
 #include "icd/contexts.h"
 
+#include <utility>
+
 #include "context/context.h"
 #include "device/device.h"
+#include "glcore/glcore.h"
 #include "icd/drawables.h"
 #include "icd/exports.h"
 #include "icd/threads.h"
@@ -37,12 +40,16 @@ static void CloseOwnDC(HDC dc) {
     }
 }
 
-// The window of the record's own device context may go, and with it the way to the card.
-static void FollowWindow(WglContextRecord* record, HDC dc) {
-    if (WindowFromDC(record->dc) != WindowFromDC(dc)) {
-        CloseOwnDC(record->dc);
-        record->dc = OpenOwnDC(dc);
+// The window of the record's own device context may go, and with it the way to the card. False when there is no other.
+static bool FollowWindow(WglContextRecord* record, HDC dc) {
+    if (WindowFromDC(record->dc) == WindowFromDC(dc)) {
+        return true;
     }
+    HDC own = OpenOwnDC(dc);
+    if (own) {
+        CloseOwnDC(std::exchange(record->dc, own));
+    }
+    return own;
 }
 
 // ---- Current contexts ----------------------------------------------------------------------------------------------
@@ -51,6 +58,7 @@ static void FollowWindow(WglContextRecord* record, HDC dc) {
 static void LeaveDrawable(WglContextRecord* record) {
     DrawableRecord* drawable = record->drawable;
     DetachContextFromDrawable(record);
+    record->context->buffers.drawable = nullptr;
     record->drawable = nullptr;
     record->ownerThread = NoThread;
     ReleaseDrawable(drawable);
@@ -109,7 +117,7 @@ static void CopyColorDescription(Visual& to, const Visual& from) {
 static void FollowVisual(WglContextRecord* record, const Visual& visual) {
     CopyColorDescription(record->visual, visual);
     CopyColorDescription(record->context->visual, visual);
-    record->context->validation.dirtyGroups = DIRTY_ALL;
+    MarkDirtyOutside(record->context, DIRTY_ALL);
 }
 
 // Makes a context current that no thread has. The drawable's reference for it is taken already.
@@ -177,8 +185,11 @@ const DispatchTable* WINAPI DrvSetContext(HDC dc, DHGLRC handle, void(WINAPI* se
         ReleaseDrawable(drawable);
         return nullptr;
     }
+    if (!FollowWindow(record, dc)) {
+        ReleaseDrawable(drawable);
+        return refuse(ERROR_INVALID_HANDLE);
+    }
     drawable->dc = dc;
-    FollowWindow(record, dc);
     record->setProcTable = setProcTable;
     return Bind(record, drawable) ? &record->context->activeDispatch : nullptr;
 }

@@ -89,6 +89,16 @@ TEST(Contexts, MayBeSetAgainWithoutARelease) {
     ReleaseDC(window.window, otherDC);
 }
 
+TEST(Contexts, NeedADeviceContextOfTheWindow) {
+    FormatWindow first, second;
+    const ULONG context = CreateContext(first.dc);
+    ASSERT_TRUE(SetContext(second.dc, context));
+    ASSERT_TRUE(SetContext(first.dc, context));
+    Sim::Fail("GetDC");
+    EXPECT_FALSE(SetContext(second.dc, context));
+    EXPECT_TRUE(SetContext(second.dc, context));
+}
+
 // It keeps the context until glEnd; a thread that ends there still gives it back.
 TEST(Contexts, StayInsideAPrimitive) {
     TestWindow window;
