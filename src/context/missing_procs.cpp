@@ -18,12 +18,6 @@ MISSING void UpdatePolygonStippleTexture(GLContext*) {}
 MISSING void CreateSmoothPointTexture(GLContext*) {}
 MISSING void UnpackStipple(GLContext*, const GLubyte*, PolygonStipple*) {}
 
-MISSING void RunLineProcs(GLContext*) {}
-MISSING void RunLineProcs3(GLContext*) {}
-MISSING void RunWideLineProcs(GLContext*) {}
-MISSING void RunWideLineProcsMasked(GLContext*) {}
-MISSING void RunLineProcsFrontAndBack(GLContext*) {}
-MISSING void RunLineProcsFrontAndBackMasked(GLContext*) {}
 MISSING void PickFragmentStoreProcs(GLContext*) {}
 MISSING void PickBlendProcs(GLContext*) {}
 MISSING void ApplyDepthFlip(GLContext*) {}
@@ -34,11 +28,6 @@ MISSING void ValidateVertexArrays(GLContext*) {}
 MISSING void LazyRenderPoint(GLContext*, Vertex*) {}
 MISSING void FeedbackPoint(GLContext*, Vertex*) {}
 MISSING void SelectPoint(GLContext*, Vertex*) {}
-MISSING void SwRenderLine(GLContext*, Vertex*, Vertex*) {}
-MISSING void SwRenderLineAntialiased(GLContext*, Vertex*, Vertex*) {}
-MISSING void SwRenderLineVertexFog(GLContext*, Vertex*, Vertex*) {}
-MISSING void ClipTestLineFlat(GLContext*, Vertex*, Vertex*) {}
-MISSING void ClipTestLineSmooth(GLContext*, Vertex*, Vertex*) {}
 MISSING void LazyRenderLine(GLContext*, Vertex*, Vertex*) {}
 MISSING void FeedbackLine(GLContext*, Vertex*, Vertex*) {}
 MISSING void SelectLine(GLContext*, Vertex*, Vertex*) {}
@@ -47,17 +36,6 @@ MISSING void FeedbackTriangle(GLContext*, Vertex*, Vertex*, Vertex*) {}
 MISSING void SelectTriangle(GLContext*, Vertex*, Vertex*, Vertex*) {}
 MISSING void ClipTriangle(GLContext*, Vertex*, Vertex*, Vertex*, uint32_t) {}
 
-const StagePair StippleLineRun = {Nop, Nop};
-const StagePair ClipLineRun = {Nop, Nop};
-const StagePair CoverLineRunAntialiased = {Nop, Nop};
-const StagePair StoreLineRun = {Nop, Nop};
-const StagePair StoreLineRunIndex8 = {Nop, Nop};
-const StagePair StoreLineRunIndex8Flat = {Nop, Nop};
-const StagePair StoreLineRunIndex8Dither = {Nop, Nop};
-const StagePair StoreLineRunIndex8DitherFlat = {Nop, Nop};
-const StagePair StoreLineRunRGB16 = {Nop, Nop};
-const StagePair StoreLineRunRGB16Flat = {Nop, Nop};
-const StagePair StoreLineRunRGB16Dither = {Nop, Nop};
 
 MISSING void SampleNearest1D(const TextureObject*, const TextureLevel*, float, float, float, TexelBytes*) {}
 MISSING void SampleNearest2D(const TextureObject*, const TextureLevel*, float, float, float, TexelBytes*) {}

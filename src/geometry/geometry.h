@@ -47,8 +47,17 @@ void TexGenSphereMapST(GLContext*, int unit, Vertex*);
 void TexCoordCopy(GLContext*, int unit, Vertex*);
 void TexCoordAllUnits(GLContext*, Vertex*);
 
+// Completes what a vertex lacks of these needs (VertexFlag).
+inline void FinishVertex(GLContext* context, Vertex* vertex, uint32_t needs) {
+    context->geometry.procs.finish[vertex->flags >> VertexSizeShift & 3](context, vertex, needs);
+}
+// From clip to window coordinates.
+void PlaceInWindow(const GLContext* context, Vertex* vertex, float inverseW);
+
+// Draw a segment as far as it lies inside every clip plane; the last one knows that some of it is outside.
 void ClipTestLineFlat(GLContext*, Vertex*, Vertex*);
 void ClipTestLineSmooth(GLContext*, Vertex*, Vertex*);
+void ClipAndRenderLine(GLContext*, Vertex*, Vertex*);
 void ClipTriangle(GLContext*, Vertex*, Vertex*, Vertex*, uint32_t clipCode);
 void PickClipInterpProcs(GLContext* context);
 void PickBatchProcs(GLContext* context);

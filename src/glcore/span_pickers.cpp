@@ -71,12 +71,7 @@ void PickSpanProcs(GLContext* context) {
     }
     list.bufferStart = list.count;
     AddStage(list, {buffers.draw->storeSpan, buffers.draw->storeSpanMasked});
-    if (buffers.frontAndBack) {
-        list.run = RunSpanProcsFrontAndBack;
-    } else {
-        list.bufferStart = list.count;
-        list.run = RunSpanProcs;
-    }
+    list.run = buffers.frontAndBack ? RunSpanProcsFrontAndBack : RunSpanProcs;
 }
 
 // ---- Line runs -----------------------------------------------------------------------------------------------------
@@ -92,33 +87,20 @@ static void AddLineTests(const GLContext* context, LineProcList& list) {
 }
 
 // Common formats have stores of their own, when a fragment replaces the pixel.
-static void AddLineStore(const GLContext* context, LineProcList& list) {
+static StagePair FindLineStore(const GLContext* context) {
     const SwColorBuffer* draw = context->buffers.draw;
     const bool replaces = !HasMode(context, RMF_FRONT_BUFFER | RMF_BLEND | RMF_LOGIC_OP | RMF_WRITE_MASK);
-    const bool perFragment = HasMode(context, RMF_FRAGMENT_FOG | RMF_TEXTURE | RMF_INTERP_COLOR);
+    const bool flat = !HasMode(context, RMF_FRAGMENT_FOG | RMF_TEXTURE | RMF_INTERP_COLOR) &&
+                      !(context->state.enable.bits & EnableLineSmooth);
     const bool dither = HasMode(context, RMF_DITHER);
     const int bytes = draw->record ? draw->record->bytesPerPixel : 0;
     if (replaces && !HasMode(context, RMF_RGBA) && bytes == 1) {
-        if (dither && perFragment) {
-            AddStage(list, StoreLineRunIndex8Dither);
-        } else if (dither) {
-            AddStage(list, StoreLineRunIndex8DitherFlat);
-        } else if (perFragment) {
-            AddStage(list, StoreLineRunIndex8);
-        } else {
-            AddStage(list, StoreLineRunIndex8Flat);
-        }
-    } else if (replaces && HasMode(context, RMF_RGBA) && bytes == 2) {
-        if (dither) {
-            AddStage(list, StoreLineRunRGB16Dither);
-        } else if (perFragment) {
-            AddStage(list, StoreLineRunRGB16);
-        } else {
-            AddStage(list, StoreLineRunRGB16Flat);
-        }
-    } else {
-        AddStage(list, StoreLineRun);
+        return dither ? StoreLineRunIndex8Dither : flat ? StoreLineRunIndex8Flat : StoreLineRunIndex8;
     }
+    if (replaces && HasMode(context, RMF_RGBA) && bytes == 2) {
+        return dither ? StoreLineRunRGB16Dither : flat ? StoreLineRunRGB16Flat : StoreLineRunRGB16;
+    }
+    return StoreLineRun;
 }
 
 static void BuildLineStages(GLContext* context, LineProcList& list) {
@@ -144,35 +126,12 @@ static void BuildLineStages(GLContext* context, LineProcList& list) {
         AddLineTests(context, list);
     }
     list.bufferStart = list.count;
-    AddLineStore(context, list);
+    AddStage(list, FindLineStore(context));
 
-    // What follows the stages: a wide line repeats them for each of its rows, two buffers those of the buffer.
     const bool wide = !smooth && context->state.line.integerWidth > 1;
-    int finishers = 0;
-    auto addFinisher = [&](ContextProc plain, ContextProc masked) {
-        list.finish[finishers] = plain;
-        list.finishMasked[finishers] = masked;
-        ++finishers;
-    };
-    if (wide) {
-        addFinisher(RunWideLineProcs, RunWideLineProcsMasked);
-    }
-    if (context->buffers.frontAndBack) {
-        addFinisher(RunLineProcsFrontAndBack, RunLineProcsFrontAndBackMasked);
-    }
-    const bool plainRun = finishers == 0;
-    while (finishers < 2) {
-        addFinisher(Nop, Nop);
-    }
-    if (plainRun) {
-        list.bufferStart = list.count;
-    }
-    if (plainRun && list.count == 3) {
-        list.wideStart = list.bufferStart;
-        list.run = RunLineProcs3;
-    } else {
-        list.run = RunLineProcs;
-    }
+    const bool both = context->buffers.frontAndBack;
+    list.run = wide ? (both ? RunWideLineProcsFrontAndBack : RunWideLineProcs)
+                    : (both ? RunLineProcsFrontAndBack : RunLineProcs);
 }
 
 void PickLineProcs(GLContext* context) {

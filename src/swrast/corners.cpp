@@ -27,7 +27,7 @@ bool PlaceCorner(const GLContext* context, const Vertex* vertex, Corner& corner)
     const Magnification by = context->device.fsaaOn ? VertexMagnification(context) : Magnification{1, 1};
     corner.x = PlaceInViewport(window, 0, window.originXF, by.x, place[0]);
     corner.y = PlaceInViewport(window, 1, window.originYF, by.y, place[1]);
-    corner.z = double(place[2]) * context->colorScales.depthToBuffer;
+    corner.z = double(place[2]) * float(context->buffers.depth.zMax);
     corner.inverseW = vertex->inverseW;
     return true;
 }

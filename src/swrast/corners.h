@@ -28,10 +28,5 @@ inline uint32_t ClampDepth(int64_t z) {
 // The colour that a vertex brings to the colour buffer.
 void BufferColor(const GLContext* context, const Vertex* vertex, float out[4]);
 
-// The element of a buffer for a window position.
-inline uint8_t* PixelAddress(const GLContext* context, const SwBuffer& buffer, int x, int y) {
-    const WindowTransform& window = context->window;
-    return buffer.record->address + ByteStep(buffer, x - window.originX, y - window.originY);
-}
 // Points the span at the depth and stencil of its first fragment, as far as they are tested.
 void AddressSpan(GLContext* context, int x, int y);

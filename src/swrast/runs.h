@@ -39,6 +39,12 @@ inline int32_t ByteStep(const SwBuffer& buffer, int x, int y) {
     return buffer.record ? y * buffer.record->pitchBytes + x * buffer.record->bytesPerPixel : 0;
 }
 
+// The element of a buffer for a window position.
+inline uint8_t* PixelAddress(const GLContext* context, const SwBuffer& buffer, int x, int y) {
+    const WindowTransform& window = context->window;
+    return buffer.record->address + ByteStep(buffer, x - window.originX, y - window.originY);
+}
+
 // Walks along a row through the depth and stencil buffers.
 struct SpanCursor {
     uint8_t *depth, *stencil;
@@ -75,6 +81,11 @@ struct LineCursor {
         y += line.yStep[carry];
         return carry;
     }
+};
+
+// For stages that look at nothing but the colour column.
+struct ColumnCursor {
+    void Step() {}
 };
 
 // Drops the fragments of a run that `keep` refuses, as a stage of the plain or of the masked list does.

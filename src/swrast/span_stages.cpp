@@ -73,10 +73,6 @@ const StagePair TextureSpan = {Texture<false>, Texture<true>};
 
 // ---- Alpha test ----------------------------------------------------------------------------------------------------
 
-struct ColumnCursor {
-    void Step() {}
-};
-
 template <bool Masked> static bool TestAlpha(GLContext* context) {
     const RasterState& raster = context->raster;
     const uint8_t* passes = context->buffers.front.alphaTestTable;

@@ -151,7 +151,6 @@ struct SpanProcList : StageList<15> {};
 
 struct LineProcList : StageList<16> {
     int32_t wideStart;  // the first stage that each row of a wide line repeats
-    ContextProc finish[2], finishMasked[2];
 };
 
 using BlendProc = void (*)(GLContext*, const float source[4], const float destination[4], float out[4]);

@@ -43,18 +43,15 @@ extern const StagePair CoverLineRunAntialiased;
 extern const StagePair DepthTestLineRun;
 extern const StagePair StencilTestLineRun, DepthStencilTestLineRun, StencilPassLineRun;
 extern const StagePair StoreLineRun;
-extern const StagePair StoreLineRunIndex8, StoreLineRunIndex8Flat;
-extern const StagePair StoreLineRunIndex8Dither, StoreLineRunIndex8DitherFlat;
+extern const StagePair StoreLineRunIndex8, StoreLineRunIndex8Flat, StoreLineRunIndex8Dither;
 extern const StagePair StoreLineRunRGB16, StoreLineRunRGB16Flat, StoreLineRunRGB16Dither;
 
 void RunSpanProcs(GLContext*);
 void RunSpanProcsFrontAndBack(GLContext*);
 void RunLineProcs(GLContext*);
-void RunLineProcs3(GLContext*);
-void RunWideLineProcs(GLContext*);
-void RunWideLineProcsMasked(GLContext*);
 void RunLineProcsFrontAndBack(GLContext*);
-void RunLineProcsFrontAndBackMasked(GLContext*);
+void RunWideLineProcs(GLContext*);
+void RunWideLineProcsFrontAndBack(GLContext*);
 
 // ---- Fog, texturing, fragments -------------------------------------------------------------------------------------
 

@@ -1,6 +1,6 @@
 // The depth and stencil tests of spans and line runs. A stencil value is a byte, in a buffer of its own or in a word of
 // the depth buffer.
-#include "swrast/runs.h"
+#include "swrast/corners.h"
 #include "swrast/swrast.h"
 
 // A line's cursor that also keeps to the elements of the depth and stencil buffers.
@@ -8,8 +8,10 @@ struct LineBufferCursor : LineCursor {
     uint8_t *depth, *stencil;
     int32_t depthStep[2], stencilStep[2];
 
-    explicit LineBufferCursor(const GLContext* context)
-        : LineCursor(context), depth(context->raster.span.depthAddress), stencil(context->raster.span.stencilAddress) {
+    explicit LineBufferCursor(GLContext* context) : LineCursor(context) {
+        AddressSpan(context, x, y);
+        depth = context->raster.span.depthAddress;
+        stencil = context->raster.span.stencilAddress;
         for (int carry = 0; carry < 2; ++carry) {
             depthStep[carry] = ByteStep(context->buffers.depth, line.xStep[carry], line.yStep[carry]);
             stencilStep[carry] = ByteStep(context->buffers.stencil, line.xStep[carry], line.yStep[carry]);
@@ -28,7 +30,7 @@ template <class Cursor> struct DepthCursor : Cursor {
     int64_t z, groupStep, value, valueStep;
     int32_t left = 32;
 
-    explicit DepthCursor(const GLContext* context)
+    explicit DepthCursor(GLContext* context)
         : Cursor(context),
           range(*static_cast<const DepthRangeRecord*>(context->buffers.depth.record->glData)),
           z(context->raster.span.z),

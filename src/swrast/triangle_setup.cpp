@@ -94,7 +94,7 @@ double TriangleSetup::FindOffset() const {
         return 0;
     }
     const PolygonState& polygon = context->state.polygon;
-    const double unit = double(context->buffers.depth.offsetUnit) * context->colorScales.depthToBuffer;
+    const double unit = double(context->buffers.depth.offsetUnit) * float(context->buffers.depth.zMax);
     return std::max(std::fabs(zDx), std::fabs(zDy)) * polygon.offsetFactor + polygon.offsetUnits * unit;
 }
 

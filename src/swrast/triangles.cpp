@@ -1,5 +1,6 @@
 // The way of a triangle to its pixels: which face it shows, whether that is culled, its colours, and what is drawn of
 // it.
+#include "geometry/geometry.h"
 #include "glcore/glcore.h"
 #include "swrast/swrast.h"
 
@@ -10,12 +11,6 @@ static float SignedArea(const Vertex* a, const Vertex* b, const Vertex* c) {
 
 static void UseColorsOf(Vertex* vertex, int face) {
     vertex->colors = face == 0 ? &vertex->frontColor : &vertex->backColor;
-}
-
-static void FinishVertex(GLContext* context, Vertex* vertex, uint32_t needs) {
-    if (needs & ~vertex->flags) {
-        context->geometry.procs.finish[vertex->flags >> VertexSizeShift & 3](context, vertex, needs);
-    }
 }
 
 static void DrawInMode(GLContext* context, int mode, Vertex* a, Vertex* b, Vertex* c) {

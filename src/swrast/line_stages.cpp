@@ -1,0 +1,209 @@
+// The runners of line runs, and the stages that follow a line's path.
+#include "swrast/dither.h"
+#include "swrast/runners.h"
+#include "swrast/runs.h"
+#include "swrast/swrast.h"
+
+// ---- Runners -------------------------------------------------------------------------------------------------------
+
+template <bool FrontAndBack> static void RunRow(GLContext* context, Coverage coverage) {
+    const LineProcList& list = context->raster.procs.lineRun;
+    if (FrontAndBack) {
+        RunBufferStages(context, list, RunStages(context, list, list.wideStart, list.bufferStart, coverage));
+    } else {
+        RunStages(context, list, list.wideStart, list.count, coverage);
+    }
+}
+
+// Stipple is the same across the line: the stages behind it see each row of its width.
+template <bool FrontAndBack> static void RunWide(GLContext* context) {
+    const LineProcList& list = context->raster.procs.lineRun;
+    SpanState& span = context->raster.span;
+    const Coverage coverage = RunStages(context, list, 0, list.wideStart, Coverage::Whole);
+    if (coverage == Coverage::Nothing) {
+        return;
+    }
+    uint32_t mask[MaxSpan / 32];
+    std::copy_n(span.maskWords, MaxSpan / 32, mask);
+    for (int row = 0; row < context->raster.line.rows; ++row) {
+        std::copy_n(mask, MaxSpan / 32, span.maskWords);
+        RunRow<FrontAndBack>(context, coverage);
+        ++(context->raster.line.alongY ? span.x : span.y);
+    }
+}
+
+void RunLineProcs(GLContext* context) {
+    const LineProcList& list = context->raster.procs.lineRun;
+    context->raster.span.colorBuffer = context->buffers.draw;
+    RunStages(context, list, 0, list.count, Coverage::Whole);
+}
+
+void RunLineProcsFrontAndBack(GLContext* context) {
+    const LineProcList& list = context->raster.procs.lineRun;
+    RunBufferStages(context, list, RunStages(context, list, 0, list.bufferStart, Coverage::Whole));
+}
+
+void RunWideLineProcs(GLContext* context) {
+    context->raster.span.colorBuffer = context->buffers.draw;
+    RunWide<false>(context);
+}
+
+void RunWideLineProcsFrontAndBack(GLContext* context) {
+    RunWide<true>(context);
+}
+
+// ---- Which pixels are drawn ----------------------------------------------------------------------------------------
+
+static bool StippleRun(GLContext* context) {
+    const LineState& state = context->state.line;
+    LineRunState& line = context->raster.line;
+    return TestRun<false>(context->raster.span, ColumnCursor(), [&](ColumnCursor, int) {
+        const bool on = state.stipplePattern >> line.stippleBit & 1;
+        if (++line.stippleRepeat >= state.stippleRepeat) {
+            line.stippleRepeat = 0;
+            line.stippleBit = (line.stippleBit + 1) & 15;
+        }
+        return on;
+    });
+}
+const StagePair StippleLineRun = {StippleRun, Nop};  // always the first stage
+
+static bool IsVisible(const GLContext* context, int x, int y) {
+    const auto& box = context->window.clipBox;
+    return x >= box.x0 && x < box.x1 && y >= box.y0 && y < box.y1;
+}
+
+static bool EndsAreVisible(const GLContext* context) {
+    const SpanState& span = context->raster.span;
+    const LineRunState& line = context->raster.line;
+    const uint32_t steps = uint32_t(span.length - 1);
+    const bool backwards = (line.alongY ? line.xStep : line.yStep)[1] < 0;
+    const uint64_t walked = backwards ? uint64_t(0 - line.errorStep) * steps + (0x7FFFFFFF - line.error)
+                                      : uint64_t(line.errorStep) * steps + line.error;
+    const int carries = int(walked >> 31), others = int(steps) - carries;
+    return IsVisible(context, span.x, span.y) &&
+           IsVisible(context, span.x + carries * line.xStep[1] + others * line.xStep[0],
+                     span.y + carries * line.yStep[1] + others * line.yStep[0]);
+}
+
+template <bool Masked> static bool ClipRun(GLContext* context) {
+    return !EndsAreVisible(context) &&
+           TestRun<Masked>(context->raster.span, LineCursor(context),
+                           [=](const LineCursor& at, int) { return IsVisible(context, at.x, at.y); });
+}
+const StagePair ClipLineRun = {ClipRun<false>, ClipRun<true>};
+
+// ---- Smooth lines --------------------------------------------------------------------------------------------------
+
+struct CoverageCursor : LineCursor {
+    float along, across;
+
+    explicit CoverageCursor(const GLContext* context) : LineCursor(context), along(line.along), across(line.across) {}
+    void Step() {
+        const bool carry = LineCursor::Step();
+        along += line.alongStep[carry];
+        across += line.acrossStep[carry];
+    }
+};
+
+// The pattern at a distance along the line, blended between the two pixels that it lies on.
+static float StippleCoverage(const GLContext* context, float along) {
+    const LineState& state = context->state.line;
+    const float position = std::max(along, 0.5f) + context->raster.line.stippleStart;
+    const float pixel = std::floor(position), part = position - pixel;
+    auto bitAt = [&](float at) {
+        return float(state.stipplePattern >> (int(at / float(state.stippleRepeat)) & 15) & 1);
+    };
+    return (1 - part) * bitAt(pixel) + part * bitAt(pixel + 1);
+}
+
+static float CoverLine(const GLContext* context, float along, float across) {
+    const LineRunState& line = context->raster.line;
+    const float halfWidth = context->state.line.quantizedWidth * 0.5f - 0.5f;
+    const float width = std::min(1.0f, halfWidth + 1 - std::fabs(across));
+    const float start = std::min(1.0f, along + 0.5f), end = std::min(1.0f, line.length + 0.5f - along);
+    return width > 0 && start > 0 && end > 0 ? width * start * end : 0;
+}
+
+template <bool Masked> static bool CoverRun(GLContext* context) {
+    const bool stippled = context->validation.rasterModes & RMF_LINE_STIPPLE;
+    SpanState& span = context->raster.span;
+    return TestRun<Masked>(span, CoverageCursor(context), [&](const CoverageCursor& at, int i) {
+        float coverage = CoverLine(context, at.along, at.across);
+        if (stippled) {
+            coverage *= StippleCoverage(context, at.along);
+        }
+        CoverFragment(context, span.fragmentColors[i], coverage);
+        return coverage > 0;
+    });
+}
+const StagePair CoverLineRunAntialiased = {CoverRun<false>, CoverRun<true>};
+
+// ---- Stores --------------------------------------------------------------------------------------------------------
+
+template <bool Masked> static bool StoreRun(GLContext* context) {
+    const SpanState& span = context->raster.span;
+    SwColorBuffer* buffer = span.colorBuffer;
+    LineCursor at(context);
+    for (int i = 0; i < span.length; ++i, at.Step()) {
+        if (!Masked || IsLive(span, i)) {
+            Fragment fragment = {.x = at.x, .y = at.y};
+            std::copy_n(span.fragmentColors[i], 4, fragment.color);
+            buffer->storeFragment(buffer, &fragment);
+        }
+    }
+    return false;
+}
+const StagePair StoreLineRun = {StoreRun<false>, StoreRun<true>};
+
+// To the nearest integer, the even one of two.
+static uint32_t RoundComponent(float value, float maximum) {
+    constexpr float integersOnly = 12582912;  // so large that its last bit counts ones
+    return FloatBits(std::min(std::max(value, 0.0f), maximum) + integersOnly) & 0x3FFFFF;
+}
+
+struct Index8 {
+    using Pixel = uint8_t;
+    static Pixel Pack(const SwColorBuffer&, const float color[4], float dither) {
+        return Pixel(RoundComponent(color[0] + dither, 0x3FFFFF));
+    }
+};
+
+struct RGB16 {
+    using Pixel = uint16_t;
+    static Pixel Pack(const SwColorBuffer& buffer, const float color[4], float dither) {
+        return Pixel(RoundComponent(color[0] + dither, buffer.max[0]) << buffer.redShift |
+                     RoundComponent(color[1] + dither, buffer.max[1]) << buffer.greenShift |
+                     RoundComponent(color[2] + dither, buffer.max[2]) << buffer.blueShift);
+    }
+};
+
+enum class Shading { Varies, Flat, Dithered };
+
+// For fragments that replace whole pixels.
+template <class Format, Shading Kind, bool Masked> static bool StoreDirect(GLContext* context) {
+    const SpanState& span = context->raster.span;
+    const SwColorBuffer& buffer = *span.colorBuffer;
+    auto pixel = Format::Pack(buffer, span.fragmentColors[0], 0);
+    LineCursor at(context);
+    for (int i = 0; i < span.length; ++i, at.Step()) {
+        if (Masked && !IsLive(span, i)) {
+            continue;
+        }
+        if (Kind != Shading::Flat) {
+            const float dither = Kind == Shading::Dithered ? DitherOffset(at.x, at.y) : 0;
+            pixel = Format::Pack(buffer, span.fragmentColors[i], dither);
+        }
+        memcpy(PixelAddress(context, buffer, at.x, at.y), &pixel, sizeof pixel);
+    }
+    return false;
+}
+template <class Format, Shading Kind>
+constexpr StagePair DirectStore = {StoreDirect<Format, Kind, false>, StoreDirect<Format, Kind, true>};
+
+const StagePair StoreLineRunIndex8 = DirectStore<Index8, Shading::Varies>;
+const StagePair StoreLineRunIndex8Flat = DirectStore<Index8, Shading::Flat>;
+const StagePair StoreLineRunIndex8Dither = DirectStore<Index8, Shading::Dithered>;
+const StagePair StoreLineRunRGB16 = DirectStore<RGB16, Shading::Varies>;
+const StagePair StoreLineRunRGB16Flat = DirectStore<RGB16, Shading::Flat>;
+const StagePair StoreLineRunRGB16Dither = DirectStore<RGB16, Shading::Dithered>;
