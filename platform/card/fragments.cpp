@@ -75,7 +75,7 @@ bool Passes(Compare function, uint32_t value, uint32_t reference) {
 template <int ExponentBits, int MantissaBits> uint32_t EncodeFloat(float depth) {
     constexpr uint32_t Lost = 127 - (1 << (ExponentBits - 1));
     const uint32_t bits = std::bit_cast<uint32_t>(depth);
-    return bits >> 23 <= Lost ? 0 : (bits - (Lost << 23)) >> (23 - MantissaBits);
+    return bits >> 23 < Lost ? 0 : (bits - (Lost << 23)) >> (23 - MantissaBits);
 }
 
 void EncodeDepth(DepthFormat format, const Run& run, uint32_t* out) {

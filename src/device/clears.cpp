@@ -403,7 +403,7 @@ void ClearFlipImages(GLContext* context) {
 
 // The top of a depth for the coarse buffer, as a 16-bit fraction in the high half.
 static uint32_t CoarseDepth(const GLContext* context, double depth, uint32_t stored) {
-    return context->device.depthWords == DepthWords::Integer16 ? stored << 16
+    return context->buffers.depth.words == DepthWords::Integer16 ? stored << 16
                                                                : Truncate<uint32_t>(depth * 4294967296.0) & 0xFFFF0000;
 }
 
@@ -458,7 +458,7 @@ void HwClearDepth(SwDepthBuffer* buffer) {
         return UnlockBuffers(context, MaskDepth);
     }
     const double depth = context->state.depth.clear;
-    const uint32_t stored = EncodeDepth(context, depth);
+    const uint32_t stored = EncodeDepth(buffer->words, depth);
     const bool whole = window.x0 == 0 && window.y0 == 0 && window.x1 == context->window.drawableWidth &&
                        window.y1 == context->window.drawableHeight;
     ClearRect rect = Magnify(window, SurfaceMagnification(context));

@@ -23,9 +23,6 @@ void GiveUpCoarseZ(GLContext* context);
 // Makes both images of a flip chain black, before there is any state.
 void ClearFlipImages(GLContext* context);
 
-// The image of a depth in the context's depth words.
-uint32_t EncodeDepth(const GLContext* context, double depth);
-
 // Chooses how a context keeps depth, at its first make-current.
 void ChooseDepthFormat(GLContext* context, SwDepthBuffer* buffer);
 // All contexts of a window agree about the depth buffer's words.

@@ -8,6 +8,18 @@ struct DrawableRecord;
 struct IDirectDrawClipper;
 struct IDirectDrawSurface7;
 
+// How the elements of a depth buffer hold a depth: as a fraction of the depth range, or as the chip's unsigned float of
+// so many bits of exponent and mantissa. Some leave the top byte to the stencil value.
+enum class DepthWords : uint8_t {
+    None,
+    Integer16,
+    Integer24Stencil,
+    Integer32,
+    Float7_19,
+    Float7_17Stencil,
+    Float5_19Stencil,
+};
+
 // Names a buffer to the lock, unlock and update procedures.
 enum BufferMask : uint32_t {
     MaskFront = 1,
@@ -117,14 +129,6 @@ enum HwPrimCode : uint8_t {
     PrimSyncBit = 4,     // owes an end sequence when closed
 };
 
-// How the chip keeps depth.
-enum class DepthWords : uint8_t {
-    None,
-    Integer16 = 1,
-    Word32 = 2,       // a float of 7 exponent and 19 mantissa bits; on request, on family 2048, a 32-bit fraction
-    WithStencil = 3,  // a float in the low 24 bits, the stencil value above it
-};
-
 using BeginPrimProc = void (*)(GLContext*, uint32_t code, int count);
 using EndPrimProc = void (*)(GLContext*, bool immediate);
 
@@ -142,9 +146,8 @@ struct DeviceState {
     bool fsaaOn;                       // the engine draws into a supersampled image
     bool coarseZOn, stereoOn;
     uint8_t fsaaImageState;  // FsaaImage
-    DepthWords depthWords;
-    bool coarseZValid;     // the coarse depth buffer describes the depth buffer: clears keep it so
-    bool vertexBlockMode;  // the write limit is the configured block, not the slot's end
+    bool coarseZValid;       // the coarse depth buffer describes the depth buffer: clears keep it so
+    bool vertexBlockMode;    // the write limit is the configured block, not the slot's end
 
     uint32_t** writeCursor;  // the cursor that vertex words go to
     Vertex* scratchVertices;

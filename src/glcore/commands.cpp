@@ -3,7 +3,6 @@
 #include "glcore/glcore.h"
 #include "hwback/hwback.h"
 #include "icd/entries.h"
-#include "swrast/swrast.h"
 
 void APIENTRY ExecFinish(void) {
     if (GLContext* context = GetContextOutsideBegin()) {
@@ -107,12 +106,6 @@ void APIENTRY ExecBitmap(GLsizei width, GLsizei height, GLfloat xOrigin, GLfloat
         MarkDirty(context, DIRTY_TEXTURE | DIRTY_POLYGON);
         return;
     }
-    context->procs.finishEngine(context);
-    if (!context->hw.swPathsActive) {
-        context->hw.swPathsActive = true;
-        PickTextureProcs(context);
-        PickFragmentStoreProcs(context);
-        PickBlendProcs(context);
-    }
+    PreparePixelCommand(context);
     context->pixel.procs.bitmap(context, width, height, xOrigin, yOrigin, xMove, yMove, bitmap);
 }

@@ -90,6 +90,9 @@ void PickProjectProcs(GLContext* context);
 void PickUnitTextures(GLContext* context);
 void PickTextureProcs(GLContext* context);
 void PickDepthTestProc(GLContext* context);
+// Before the processor draws or reads pixels: the engine is idle, and what fragments run through follows the state, of
+// which the chip may have taken up some alone.
+void PreparePixelCommand(GLContext* context);
 
 // Derives the lighting part of the needs of the transform batch from the enables and the light model.
 void UpdateVertexNeedFlags(GLContext* context);

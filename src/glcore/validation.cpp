@@ -196,6 +196,16 @@ static void ValidateBuffers(GLContext* context) {
     context->procs.pickFragmentStore(context);
 }
 
+void PreparePixelCommand(GLContext* context) {
+    context->procs.finishEngine(context);
+    RebuildAlphaTestTable(context);
+    ValidateBuffers(context);
+    PickTextureProcs(context);
+    PickBlendProcs(context);
+    PickDepthTestProc(context);
+    context->procs.pickPixels(context);
+}
+
 // The first span after a validation builds the list of its stages.
 static void LazyPickSpanProcs(GLContext* context) {
     context->procs.pickSpans(context);

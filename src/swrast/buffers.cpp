@@ -3,6 +3,7 @@
 
 #include "context/context.h"
 #include "device/device.h"
+#include "swrast/depth_words.h"
 #include "swrast/swrast.h"
 
 static void AttachSwBuffer(SwBuffer* buffer, BufferRecord* record, GLContext* context) {
@@ -155,20 +156,15 @@ static void AttachDepthBuffer(SwBuffer* buffer, BufferRecord* record, GLContext*
         record->freeGLData = FreeDepthRangeRecord;
     }
     if (auto* range = static_cast<DepthRangeRecord*>(record->glData)) {
-        const uint32_t shift = record->bits <= 16 ? 16 : record->bits <= 24 ? 8 : 0;
-        *range = {.shift = shift, .maximum = 0xFFFFFFFF >> shift, .needsFullClear = true};
+        const DepthWords words = static_cast<SwDepthBuffer*>(buffer)->words;
+        *range = {.shift = uint32_t(DepthShift(words)),
+                  .maximum = LargestZ(words) >> DepthShift(words),
+                  .needsFullClear = true};
     }
 }
 
-// The clear depth as the software's depth tests store it.
-static uint32_t ComputeDepthClearValue(const SwDepthBuffer* buffer) {
-    const auto value = Truncate<uint32_t>(buffer->context->state.depth.clear * buffer->zMax);
-    const auto* range = static_cast<const DepthRangeRecord*>(buffer->record->glData);
-    return range ? (value >> range->shift) + range->bias : value;
-}
-
 void SwClearDepth(SwDepthBuffer* buffer, int x0, int y0, int x1, int y1) {
-    const uint32_t value = ComputeDepthClearValue(buffer);
+    const uint32_t value = EncodeDepth(buffer->words, buffer->context->state.depth.clear);
     if (buffer->record->bytesPerPixel == 2) {
         ForEachPixel<uint16_t>(buffer->record, x0, y0, x1, y1, [=](uint16_t) { return uint16_t(value); });
     } else {
@@ -188,21 +184,22 @@ static void ClearDepthBuffer(SwDepthBuffer* buffer) {
     UnlockBuffers(context, MaskDepth);
 }
 
-void FormatDepthBuffer(SwDepthBuffer* buffer, DepthWords words) {
-    buffer->depthFunc = GL_LESS;
-    buffer->clear = ClearDepthBuffer;
+// The depth fraction of one polygon-offset unit: at least a step of the stored depths near the far plane.
+static float OffsetUnit(DepthWords words) {
     switch (words) {
-        case DepthWords::Integer16:
-            buffer->zMax = 0xFFFF0000;
-            buffer->offsetUnit = BitsFloat(0x37800080);  // 1 / 65535
-            break;
-        case DepthWords::WithStencil:
-            buffer->zMax = 0xFFFFFF00;
-            buffer->keepMask = 0xFF000000;
-            buffer->offsetUnit = 1.0f / (1 << 22);
-            break;
-        default: buffer->zMax = 0xFFFFFFFF; buffer->offsetUnit = 1.0f / (1 << 16);
+        case DepthWords::Integer16: return BitsFloat(0x37800080);  // 1 / 65535
+        case DepthWords::Integer24Stencil: return 0x1p-22f;
+        case DepthWords::Float7_17Stencil: return 0x1p-18f;
+        case DepthWords::Float5_19Stencil: return 0x1p-20f;
+        default: return 0x1p-16f;
     }
+}
+
+void FormatDepthBuffer(SwDepthBuffer* buffer, DepthWords words) {
+    buffer->words = words;
+    buffer->zMax = LargestZ(words);
+    buffer->keepMask = ~DepthMask(words);
+    buffer->offsetUnit = OffsetUnit(words);
 }
 
 void InitDepthBuffer(SwDepthBuffer* buffer, DepthWords words) {
@@ -210,6 +207,8 @@ void InitDepthBuffer(SwDepthBuffer* buffer, DepthWords words) {
     buffer->update = MarkDepthRangeStale;
     buffer->attach = AttachDepthBuffer;
     buffer->pickTest = Nop;
+    buffer->clear = ClearDepthBuffer;
+    buffer->depthFunc = GL_LESS;
     FormatDepthBuffer(buffer, words);
 }
 
@@ -222,9 +221,13 @@ static void AttachPackedStencilBuffer(SwBuffer* buffer, BufferRecord*, GLContext
 static void ClearStencilBuffer(SwStencilBuffer* buffer) {
     GLContext* context = buffer->context;
     const StencilState& state = context->state.stencil;
+    const bool packed = buffer->attach == AttachPackedStencilBuffer;
+    if (packed && !HasStencil(context->buffers.depth.words)) {
+        return;  // there is no room for stencil values before their first use, when all are 0
+    }
     LockBuffers(context, MaskStencil);
     const Box box = ClearBox(context);
-    if (buffer->record->bytesPerPixel == 1) {
+    if (!packed) {
         const uint32_t value = state.clear & state.writeMask, keep = ~uint32_t(state.writeMask);
         ForEachPixel<uint8_t>(buffer->record, box.x0, box.y0, box.x1, box.y1,
                               [=](uint8_t old) { return uint8_t((old & keep) | value); });

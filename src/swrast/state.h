@@ -48,6 +48,7 @@ struct DepthRangeRecord {
 };
 
 struct SwDepthBuffer : SwBuffer {
+    DepthWords words;
     uint32_t zMax;      // the largest window z
     uint32_t keepMask;  // bits of a word that aren't depth
     GLenum depthFunc;

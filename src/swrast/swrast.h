@@ -103,6 +103,14 @@ void PickFragmentStoreProcs(GLContext*);
 void PickBlendProcs(GLContext*);
 void StorePixelFragment(SwColorBuffer*, const Fragment*);
 
+// ---- Stored depths -------------------------------------------------------------------------------------------------
+
+// A depth from 0 to 1 as the elements of a depth buffer hold it, and back; the stencil value is left out.
+uint32_t EncodeDepth(DepthWords words, double depth);
+double DecodeDepth(DepthWords words, uint32_t stored);
+// A depth from 0 to 1 as a fragment of such a buffer has it, saturated.
+uint32_t WindowZ(DepthWords words, double depth);
+
 // ---- Depth tests ---------------------------------------------------------------------------------------------------
 // Index: function, + 8 without depth writes, + 16 for 17 to 24 bits, + 32 for more.
 

@@ -70,6 +70,21 @@ TEST(Clear, KeepsStencilInTheDepthWordsFromItsFirstUseOn) {
     EXPECT_EQ(Depth(17, 99), 0x0F000000u);
 }
 
+TEST(Clear, OfStencilThatNobodyUsedKeepsDepth) {
+    TestWindow window;
+    glClearDepth(0.5);
+    glClear(GL_DEPTH_BUFFER_BIT);
+    glClear(GL_STENCIL_BUFFER_BIT);
+    glFinish();
+    EXPECT_EQ(Depth(17, 99), 0x01F80000u);
+    glRenderMode(GL_SELECT);
+    glEnable(GL_STENCIL_TEST);
+    glRenderMode(GL_RENDER);
+    glClear(GL_STENCIL_BUFFER_BIT);
+    glFinish();
+    EXPECT_EQ(Depth(17, 99), 0x007E0000u);
+}
+
 TEST(Clear, ConvertsNothingOf16BitDepth) {
     setenv("GLFORCEZBITS", "16", 1);
     TestWindow window;

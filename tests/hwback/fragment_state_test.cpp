@@ -551,6 +551,20 @@ TEST_P(FragmentState, PolygonOffsetMovesFilledPolygonsOnly) {
     }
 }
 
+// Depths have fewer bits once stencil values lie beside them.
+TEST_P(FragmentState, PolygonOffsetOfOneUnitIsEnoughBesideStencil) {
+    glEnable(GL_DEPTH_TEST);
+    glEnable(GL_STENCIL_TEST);
+    Clear();
+    for (const bool decal : {false, true}) {
+        (decal ? glEnable : glDisable)(GL_POLYGON_OFFSET_FILL);
+        glPolygonOffset(0, -1);
+        glColor3ub(decal ? 255 : 0, 0, 0);
+        Draw(0.9f);
+    }
+    EXPECT_EQ(Center(), 0xFF0000u);
+}
+
 TEST_P(FragmentState, PolygonOffsetGivenBeforeTheDepthTest) {
     if (!Newer()) {
         return;  // older chips move everything
