@@ -199,7 +199,7 @@ static void CopyRegion(GLContext* context, const BufferRegion* region, const Buf
 // ---- Entry points --------------------------------------------------------------------------------------------------
 
 GLuint APIENTRY glBufferRegionEnabled() {
-    Config.coarseZ = 0;  // copies of the depth buffer would leave it behind
+    Chosen.coarseZ = 0;  // copies of the depth buffer would leave it behind
     if (GLContext* context = CurrentContext()) {
         GiveUpCoarseZ(context);
     }

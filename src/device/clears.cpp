@@ -86,12 +86,12 @@ struct HwClear {
     const BufferRecord* colorSurface;  // null when no colour is cleared
 };
 
-static uint32_t ClearEnable1(uint32_t kind) {
+static uint32_t ClearEnable1(const GLContext* context, uint32_t kind) {
     if (ChipFamily != 2048) {
         return 0x00592140;
     }
     uint32_t enable = 0x06802040;
-    if (Config.coarseZMode & 1 || kind & ClearPackedKind || Config.noTileZTest) {
+    if (context->buffers.drawable->coarseZMode & 1 || kind & ClearPackedKind || Config.noTileZTest) {
         enable &= ~(1u << 23);
     }
     return enable | (Config.arbiterSafeMode ? 0x400000u : 0u) | (Config.dynArb3D ? 0x100u : 0u) |
@@ -102,8 +102,8 @@ static uint32_t ClearSetupWord() {
     if (ChipFamily != 2048) {
         return 0x300000A8;
     }
-    return (Config.snap6Mode ? 0x30000C28u : 0x30000428u) | (Config.pDrop ? 0x100u : 0u) |
-           (Config.ptsDrop ? 0x400000u : 0u);
+    return (Config.snap6Mode ? 0x30000C28u : 0x30000428u) | (Chosen.pDrop ? 0x100u : 0u) |
+           (Chosen.ptsDrop ? 0x400000u : 0u);
 }
 
 // The chip wants some colour buffers on 8-pixel boundaries; the rest of the address is drawn to the right.
@@ -141,7 +141,7 @@ static void SetCoarseZ(GLContext* context, bool valid) {
     }
     context->device.coarseZValid = valid;
     constexpr uint32_t update = BUFCTL_UPDATE_COARSE_Z, test = BUFCTL_TEST_COARSE_Z;
-    const uint32_t bits = !valid ? 0 : Config.coarseZMode & 1 ? update | test : update;
+    const uint32_t bits = !valid ? 0 : context->buffers.drawable->coarseZMode & 1 ? update | test : update;
     for (RegisterImage* image : {&context->hw.built, &context->hw.sent}) {
         uint32_t& control = (*image)[REG_BUFCTL];
         control = (control & ~(update | test)) | bits;
@@ -256,7 +256,7 @@ static void BuildHwClearPacket(GLContext* context, const HwClear& clear) {
     const uint32_t wordMask =
         (clear.kind & ClearDepthKind ? 0xFFFFFFu : 0u) | (clear.kind & ClearStencilKind ? stencilMask : 0u);
 
-    uint32_t enable0 = 0, enable1 = ClearEnable1(clear.kind);
+    uint32_t enable0 = 0, enable1 = ClearEnable1(context, clear.kind);
     SetBits(enable1, ENABLE1_STEREO, context->visual.stereoActive);
     if (clear.kind & ClearColorKind) {
         if (masked && image[REG_COLOR_MASK] == 0xFF000000) {
@@ -420,7 +420,7 @@ static void HwClearCoarseZ(GLContext* context, uint32_t coarse, uint32_t stored)
         WriteRegister(context, REG_COARSE_Z_CLEAR, 0x40);
     } else {
         WriteRegister(context, REG_BUFCTL2, image[REG_BUFCTL2]);
-        if (Config.coarseZMode & 1) {
+        if (context->buffers.drawable->coarseZMode & 1) {
             WriteRegister(context, REG_DEPTH_CLEAR, stored);
         }
         WriteRegister(context, REG_SYNC, 0x80000005);
@@ -433,7 +433,7 @@ static void HwClearCoarseZ(GLContext* context, uint32_t coarse, uint32_t stored)
 // (family 2048), or the surface is filled as well.
 static void ClearWholeDepth(GLContext* context, const BufferRecord* record, const ClearRect& rect, double depth,
                             uint32_t stored) {
-    const bool exact = Config.coarseZMode & 1;
+    const bool exact = context->buffers.drawable->coarseZMode & 1;
     if (ChipFamily == 1024 && exact && depth != 0 && depth != 1) {
         SetCoarseZ(context, false);
         return HwFillRect2D(context, record, rect, stored);

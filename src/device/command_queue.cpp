@@ -48,8 +48,8 @@ static QueueChoice ChooseQueueMode(GLContext* context) {
 static uint32_t ChooseCommandMode(GLContext* context) {
     const QueueChoice choice = ChooseQueueMode(context);
     if (QueueContextCount == 0 && !ReadsVerticesFromSystemMemory() &&
-        (Config.commandMode != choice.mode || ApplicationId == AppScreenSaverPreview)) {
-        Config.commandMode = 1;
+        (Chosen.commandMode != choice.mode || ApplicationId == AppScreenSaverPreview)) {
+        Chosen.commandMode = 1;
     }
     return choice.bytes;
 }
@@ -108,7 +108,7 @@ static void CloseSharedQueueBlock(GLContext* context) {
 static void RegisterQueueContext(GLContext* context, uint32_t mode) {
     SharedQueueBlock* shared = context->device.shared;
     context->device.bufferMode = mode == 2;
-    Config.commandMode = mode;
+    Chosen.commandMode = mode;
     InterlockedIncrement(&shared->contextCount);
     if (QueueContextCount++ == 0) {
         shared->modeChangeCountdown = InterlockedIncrement(&shared->processCount);
@@ -216,10 +216,10 @@ bool InitCommandQueue(GLContext* context) {
     device.scratchVertices = static_cast<Vertex*>(calloc(ScratchVertexCount, sizeof(Vertex)));
     const uint32_t bytes = ChooseCommandMode(context);
     if (device.scratchVertices && AllocSoftwareQueue(context, bytes)) {
-        if (Config.commandMode == 2 && SetupBufferMode(context)) {
+        if (Chosen.commandMode == 2 && SetupBufferMode(context)) {
             return true;
         }
-        const bool processUsesBuffers = QueueContextCount > 0 && Config.commandMode == 2;
+        const bool processUsesBuffers = QueueContextCount > 0 && Chosen.commandMode == 2;
         if (!processUsesBuffers && SetupPacketMode(context)) {
             return true;
         }

@@ -34,10 +34,6 @@ inline bool IsQM6OrQN3() {
     return ChipModel == ModelQM6 || ChipModel == ModelQN3;
 }
 
-// Takes over what a window's pixel format asks for: the settings "FSAA" and "FSAAMode" are those of the window whose
-// buffers are made.
-void ChooseAntialiasing(const Visual& visual);
-
 // The process draws to the whole screen and presents by exchanging buffers.
 extern bool ExclusiveFlipMode;
 // Off while the system is suspended: nothing is submitted.

@@ -10,15 +10,15 @@ enum DumpForm : uint32_t { DumpWords = 1, DumpFloats = 2, DumpNoData = 3 };
 static FILE* File;
 
 static uint32_t Form() {
-    return Config.dumpQueueMode % 10;
+    return Chosen.dumpQueueMode % 10;
 }
 
 static bool OneFile() {
-    return Config.dumpQueueMode >= 1 && Config.dumpQueueMode <= 3;
+    return Chosen.dumpQueueMode >= 1 && Chosen.dumpQueueMode <= 3;
 }
 
 static bool FilePerFrame() {
-    return Config.dumpQueueMode >= 11 && Config.dumpQueueMode <= 13;
+    return Chosen.dumpQueueMode >= 11 && Chosen.dumpQueueMode <= 13;
 }
 
 // ---- Files ---------------------------------------------------------------------------------------------------------
@@ -32,7 +32,7 @@ static void CloseFile() {
 
 static void StopDump() {
     CloseFile();
-    Config.dumpQueueMode = 0;
+    Chosen.dumpQueueMode = 0;
 }
 
 static void OpenFile(const char* name, uint32_t frame) {
@@ -54,7 +54,7 @@ void DumpFrameInfo(DumpEvent event) {
         snprintf(name, sizeof name, "f_%05u.txt", FrameCounter % 100000);
         OpenFile(name, FrameCounter);
     } else if (OneFile() && event == DumpEvent::Start) {
-        snprintf(name, sizeof name, "DumpQ%u.txt", Config.dumpQueueMode);
+        snprintf(name, sizeof name, "DumpQ%u.txt", Chosen.dumpQueueMode);
         OpenFile(name, 0);
     } else if (OneFile() && File) {
         fprintf(File, "\n\n\nFramecount: %u\n", FrameCounter);
@@ -96,7 +96,7 @@ static void ListRegisterPairs(CommandWords& words) {
 static void ListRegisterBurst(CommandWords& words) {
     const uint32_t count = words.PayloadCount();
     fprintf(File, "*%04x  total length %u DWORD.", words[0], count);
-    for (uint32_t i = 0; i < count && Config.dumpQueueMode > 1; ++i) {
+    for (uint32_t i = 0; i < count && Chosen.dumpQueueMode > 1; ++i) {
         fprintf(File, "%s*%04x %08x", i % 10 == 0 ? "\n  " : "", words[0] + 4 * i, words[2 + i]);
     }
     fprintf(File, "\n");

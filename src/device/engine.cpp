@@ -143,7 +143,6 @@ static constexpr TuningRow Tuning[] = {
     {&RegistryConfig::dynArb3D, REG_ENABLE1, 0x100, 0},
     {&RegistryConfig::arbiterSafeMode, REG_ENABLE1, 0x400000, 0},
     {&RegistryConfig::arbFavEng, REG_ENABLE1, 0x200, 0},
-    {&RegistryConfig::ptDrop, REG_ENABLE1, 0x10000, 0},
     {&RegistryConfig::noTileZTest, REG_ENABLE1, 0, 1u << 23},
     {&RegistryConfig::psSafeMode, REG_PS_CONFIG, 0x02000000, 0},
     {&RegistryConfig::disablePSPixelNum, REG_PS_CONFIG, 0, 0xF8000000},
@@ -174,6 +173,7 @@ static void ApplyTuning(RegisterImage& image) {
             image[row.address] = (image[row.address] | row.set) & ~row.clear;
         }
     }
+    image[REG_ENABLE1] |= Chosen.ptDrop ? 0x10000u : 0u;
     TuneGuardBand(image);
     if (Config.zSwizzle && Config.zSwizzleMode) {
         image[REG_DEPTH] |= 0x08000000;
@@ -246,7 +246,8 @@ void InitEngine3D(GLContext* context) {
     if (ChipFamily >= 512) {
         EnableEngine(context, EnableRequest::Engine);
     }
-    device.coarseZOn = Config.coarseZ && !(ChipFamily < 2048 && AppHwFlags & HwNoCoarseZ1024);
+    device.coarseZOn =
+        context->buffers.drawable->coarseZ.surface && !(ChipFamily < 2048 && AppHwFlags & HwNoCoarseZ1024);
     device.coarseZValid = device.coarseZOn;
     device.fsaaOn = context->buffers.drawable->supersampled.surface != nullptr;
     device.fsaaImageState = FsaaSupersampled;
@@ -261,6 +262,6 @@ void InitEngine3D(GLContext* context) {
     HwPrimFuncs.endSequenceB(context);
     SubmissionOn = true;
     FlushCommandBuffer(context);
-    SubmissionOn = Config.dumpStart == 0;  // else submissions wait for the frame that the dump starts with
+    SubmissionOn = Chosen.dumpStart == 0;  // else submissions wait for the frame that the dump starts with
     context->validation.dirtyGroups = DIRTY_ALL;
 }

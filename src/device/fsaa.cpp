@@ -33,9 +33,9 @@ void Write2DCommand(GLContext* context, const Blit2DCommand& command) {
 
 constexpr int MaxBlitPitch = 8192;  // of a surface that the engine shrinks at once
 
-void ChooseAntialiasing(const Visual& visual) {
-    Config.fsaa = uint8_t(visual.sampleBuffers);
-    Config.fsaaMode = visual.samples == 2 ? 4 : 0;
+void ChooseAntialiasing(DrawableBuffers* buffers) {
+    buffers->fsaa = buffers->visual.sampleBuffers;
+    buffers->fsaaMode = buffers->visual.samples == 2 ? 4 : 0;
 }
 
 static bool IsDoubled(uint32_t mode) {
@@ -60,7 +60,7 @@ void DestroyFsaaSurfaces(DrawableBuffers* buffers) {
 static bool CreateFsaaSurfaces(DrawableBuffers* buffers) {
     BufferRecord &large = buffers->supersampled, &scratch = buffers->supersampleScratch;
     const BufferRecord& back = buffers->back;
-    const uint32_t mode = buffers->fsaaMode = Config.fsaaMode;
+    const uint32_t mode = buffers->fsaaMode;
     const int magnification = IsDoubled(mode) ? 2 : 1;
     large.width = back.width * magnification;
     large.height = back.height * (mode == 4 ? 1 : 2);
@@ -82,7 +82,7 @@ static BufferUpdate UpdateFsaaBuffer(BufferRecord*, DrawableBuffers* buffers) {
         return BufferUpdate::Done;
     }
     DestroyFsaaSurfaces(buffers);
-    Config.fsaa = 0;
+    buffers->fsaa = false;
     return BufferUpdate::Failed;
 }
 

@@ -9,5 +9,7 @@ enum FsaaImage : uint8_t {
     FsaaSupersampled = 9,
 };
 
+// Follows what a window's pixel format asks for, before its buffers are made.
+void ChooseAntialiasing(DrawableBuffers* buffers);
 // Reduces the image for a present or a clear of the back buffer.
 void FsaaResolveForSwap(GLContext* context);

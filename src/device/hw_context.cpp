@@ -26,11 +26,10 @@ static int CountTextureUnits() {
     if (ChipFamily < 2048) {
         return 2;
     }
-    if (Config.disableTnL) {
+    if (Chosen.disableTnL) {
         return MaxTextureUnits;
     }
-    Config.numTex = Config.numTex == 0 ? 2 : std::min<uint32_t>(Config.numTex, MaxTextureUnits);
-    return int(Config.numTex);
+    return Config.numTex ? int(std::min<uint32_t>(Config.numTex, MaxTextureUnits)) : 2;
 }
 
 static void SetLimits(GLContext* context) {
@@ -74,7 +73,7 @@ static void SetLimits(GLContext* context) {
 GLContext* CreateHwContext(const AllocatorTable* allocator, const Visual* visual) {
     DetectChip(allocator->owner->dc);
     if (LacksTransform()) {
-        Config.disableTnL = 1;
+        Chosen.disableTnL = 1;
     }
     auto* context = static_cast<GLContext*>(allocator->allocateArray(nullptr, 1, sizeof(GLContext)));
     if (!context) {
@@ -83,7 +82,7 @@ GLContext* CreateHwContext(const AllocatorTable* allocator, const Visual* visual
     context->allocator = *allocator;
     context->visual = *visual;
     context->device.processId = GetCurrentProcessId();
-    context->device.tnlOff = Config.disableTnL;
+    context->device.tnlOff = Chosen.disableTnL;
     SetLimits(context);
     context->lifecycle = {
         .destroy = DestroyHwContext,
@@ -131,7 +130,7 @@ bool ShareContextObjects(GLContext* context, GLContext* source) {
 // Everything that has to exist before a command can be written.
 static bool SetUpEngine(GLContext* context) {
     MapRegisterWindow(context);
-    const bool withoutQueue = Config.commandMode == 4;
+    const bool withoutQueue = Chosen.commandMode == 4;
     if (!InitCommandQueue(context)) {
         return false;
     }

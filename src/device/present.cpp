@@ -61,7 +61,7 @@ static RGNDATA* ReadClipList(IDirectDrawClipper* clipper, RECT part) {
 void UpdateClipList(DrawableBuffers* buffers) {
     DrawableRecord* drawable = buffers->owner;
     DrawableLock lock(buffers);
-    if (ExclusiveFlipMode && Config.flipNoClip) {
+    if (ExclusiveFlipMode && Chosen.flipNoClip) {
         if (drawable->swapRectSet) {
             SetClipRects(buffers, 1, &drawable->swapRect);
         }
@@ -90,10 +90,10 @@ static GLContext* ContextOn(const DrawableRecord* drawable) {
 
 static void OnSwapFrame(GLContext* context) {
     ++FrameCounter;
-    const bool dumpStarts = Config.dumpStart && --Config.dumpStart == 0;
+    const bool dumpStarts = Chosen.dumpStart && --Chosen.dumpStart == 0;
     SubmissionOn |= dumpStarts;
     if (FrameCounter > Config.dropCount) {
-        Config.pDrop = Config.ptsDrop = Config.ptDrop = 0;
+        Chosen.pDrop = Chosen.ptsDrop = Chosen.ptDrop = 0;
     }
     if (!context) {
         return;
@@ -102,7 +102,7 @@ static void OnSwapFrame(GLContext* context) {
         MarkDirty(context, DIRTY_ALL);
         context->device.fullStateRequest = true;
     }
-    if (!Config.ptDrop) {
+    if (!Chosen.ptDrop) {
         context->hw.built[REG_ENABLE1] &= ~0x10000u;
     }
     if (context->appPatchFlags & PatchFinishBeforeSwap) {

@@ -75,7 +75,9 @@ struct DrawableBuffers {
     uint32_t mask;          // the buffers that the last validation made in their usual storage
     BufferRecord front, back, accum, supersampled, supersampleScratch, depth, stereoDepth, coarseZ, stereoCoarseZ,
         stencil;
-    uint32_t fsaaMode;  // of the supersampled buffer
+    bool fsaa;  // contexts draw into the supersampled buffer, which has this form:
+    uint32_t fsaaMode;
+    uint32_t coarseZMode;  // the form of the coarse depth buffers, as Chosen.coarseZMode
     bool depthLocked, stencilSharesLock;
     bool stencilInDepth;  // a context uses stencil: the depth buffer's words have room for it
     uint32_t clipRectCount;

@@ -31,7 +31,8 @@ static bool HasNoFrame(HWND window) {
 bool ChooseExclusiveFlipMode(DrawableBuffers* buffers) {
     const DrawableRecord& drawable = *buffers->owner;
     ApplyApplicationPatches(nullptr, drawable.window);
-    if (Config.disableFlip || !AppFlipAllowed) {
+    if (Chosen.disableFlip || !AppFlipAllowed || FlipSuspended ||
+        (WindowMoveRefresh && ApplicationId == AppHomeworld)) {
         return false;
     }
     Visual& visual = buffers->visual;
@@ -44,7 +45,7 @@ bool ChooseExclusiveFlipMode(DrawableBuffers* buffers) {
         return false;
     }
     if (Config.stereoMode) {
-        Config.fsaa = 0;
+        buffers->fsaa = false;
         SetShareDataBits(true, ShareOwnsScreen);
         visual.stereoActive = 1;
     }

@@ -79,7 +79,7 @@ IDirectDrawSurface7* CreateSurface(DrawableBuffers* buffers, DDSURFACEDESC2* des
                                    bool canGiveUp) {
     IDirectDrawSurface7* surface = nullptr;
     const HRESULT result = GetPrimaryDDraw()->CreateSurface(description, &surface, nullptr);
-    if (result == DDERR_OUTOFVIDEOMEMORY && !(canGiveUp && (Config.fsaa || buffers->visual.stereoActive))) {
+    if (result == DDERR_OUTOFVIDEOMEMORY && !(canGiveUp && (buffers->fsaa || buffers->visual.stereoActive))) {
         FatalSurfaceError(result);
     }
     return CheckDDraw(result, text) ? surface : nullptr;
@@ -178,8 +178,8 @@ static SIZE DepthSurfaceSize(const DrawableBuffers* buffers) {
         width = (width + 7) & ~7;
         height = (height + 3) & ~3;
     }
-    if (Config.fsaa && buffers->visual.doubleBuffer) {
-        const uint32_t mode = Config.fsaaMode;
+    if (buffers->fsaa && buffers->visual.doubleBuffer) {
+        const uint32_t mode = buffers->fsaaMode;
         width *= mode == 1 || mode == 17 ? 2 : 1;
         height *= mode == 0 || mode == 1 || mode == 17 ? 2 : 1;
     }
@@ -215,8 +215,8 @@ static BufferUpdate UpdateDepthSurfaceBuffer(BufferRecord* record, DrawableBuffe
     if (VynCreateDDrawDepthSurface(buffers, record)) {
         return BufferUpdate::Done;
     }
-    if (Config.fsaa || buffers->visual.stereoActive) {  // the surface may fit without
-        Config.fsaa = 0;
+    if (buffers->fsaa || buffers->visual.stereoActive) {  // the surface may fit without
+        buffers->fsaa = false;
         buffers->visual.stereoActive = 0;
         DestroyFsaaSurfaces(buffers);
         FreeSurfaceBuffer(record, buffers);
@@ -316,11 +316,11 @@ static int RoundUpToPowerOfTwo(int value) {
     return value <= 1 ? 1 : 1 << (32 - __builtin_clz(uint32_t(value - 1)));
 }
 
-static CoarseZSize ComputeCoarseZSize(int width, int height) {
-    CoarseZSize size = {(((width + 7) >> 3) + 3) & ~3, (((height + 3) >> 2) + 3) & ~3, Config.coarseZMode & 1 ? 8 : 4};
-    if (Config.coarseZMode >= 3 && ChipFamily == 1024 && size.width && size.height) {
+static CoarseZSize ComputeCoarseZSize(int width, int height, uint32_t mode) {
+    CoarseZSize size = {(((width + 7) >> 3) + 3) & ~3, (((height + 3) >> 2) + 3) & ~3, mode & 1 ? 8 : 4};
+    if (mode >= 3 && ChipFamily == 1024 && size.width && size.height) {
         FitLayout1024(&size);
-    } else if (Config.coarseZMode >= 3 && ChipFamily == 2048) {
+    } else if (mode >= 3 && ChipFamily == 2048) {
         size.width = RoundUpToPowerOfTwo(size.width);
         size.height = RoundUpToPowerOfTwo(size.height);
     }
@@ -328,8 +328,8 @@ static CoarseZSize ComputeCoarseZSize(int width, int height) {
 }
 
 static bool VynCreateDDrawCoarseZSurface(DrawableBuffers* buffers, BufferRecord* record) {
-    const BufferRecord& source = Config.fsaa && Config.fsaaMode == 17 ? buffers->back : buffers->depth;
-    if (Config.fsaa && ChipFamily == 2048 && source.height >= 2048) {
+    const BufferRecord& source = buffers->fsaa && buffers->fsaaMode == 17 ? buffers->back : buffers->depth;
+    if (buffers->fsaa && ChipFamily == 2048 && source.height >= 2048) {
         return false;
     }
     IDirectDrawSurface7* depthSurface = buffers->depth.surface;
@@ -342,7 +342,7 @@ static bool VynCreateDDrawCoarseZSurface(DrawableBuffers* buffers, BufferRecord*
         return false;
     }
     const int bits = int(format.dwZBufferBitDepth);
-    const CoarseZSize size = ComputeCoarseZSize(source.width, source.height);
+    const CoarseZSize size = ComputeCoarseZSize(source.width, source.height, buffers->coarseZMode);
     DDSURFACEDESC2 description = DescribeNewSurface((size.entryBytes >> (bits >> 4)) * size.width, size.height,
                                                     DDSD_PIXELFORMAT, DDSCAPS_ZBUFFER, 32);
     description.ddpfPixelFormat = format;
@@ -354,7 +354,7 @@ static bool VynCreateDDrawCoarseZSurface(DrawableBuffers* buffers, BufferRecord*
     record->width = size.width;
     record->height = size.height;
     return surface &&
-           DescribeSurface(record, surface, bits, Config.coarseZMode & 1 ? 0 : 0xFF,
+           DescribeSurface(record, surface, bits, buffers->coarseZMode & 1 ? 0 : 0xFF,
                            "VynCreateDDrawCoarseZSurface(): Lock()", "VynCreateDDrawCoarseZSurface(): Unlock()");
 }
 
@@ -364,7 +364,6 @@ static BufferUpdate UpdateCoarseZBuffer(BufferRecord* record, DrawableBuffers* b
         return BufferUpdate::Done;
     }
     FreeSurfaceBuffer(record, buffers);
-    Config.coarseZ = 0;
     return BufferUpdate::Failed;
 }
 

@@ -138,7 +138,7 @@ static bool UpdateBuffers(DrawableBuffers* buffers) {
     update(&buffers->front, MaskFront);
     if (visual.doubleBuffer) {
         update(&buffers->back, MaskBack);
-        if (Config.fsaa) {
+        if (buffers->fsaa) {
             buffers->supersampled.update(&buffers->supersampled, buffers);
         }
     }
@@ -147,7 +147,7 @@ static bool UpdateBuffers(DrawableBuffers* buffers) {
         if (HasStereoPair(visual)) {
             update(&buffers->stereoDepth, MaskDepth);
         }
-        if (Config.coarseZ) {
+        if (Chosen.coarseZ) {
             buffers->coarseZ.update(&buffers->coarseZ, buffers);
             if (HasStereoPair(visual)) {
                 buffers->stereoCoarseZ.update(&buffers->stereoCoarseZ, buffers);
@@ -186,7 +186,8 @@ bool ValidateDrawableBuffers(DrawableBuffers* buffers) {
         return UpdateBuffers(buffers);
     }
     FollowDisplayMode(buffers);
-    ChooseAntialiasing(buffers->visual);
+    ChooseAntialiasing(buffers);
+    buffers->coarseZMode = Chosen.coarseZMode;
     const bool keepSurfaces = ApplicationId == AppWheelOfTime && !ExclusiveFlipMode && WindowMoveRefresh;
     if (!keepSurfaces) {
         ReleaseBuffers(buffers);

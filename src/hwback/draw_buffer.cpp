@@ -152,7 +152,8 @@ static void BuildCoarseZ(GLContext* context) {
         return;
     }
     constexpr uint32_t modes[] = {0, BUFCTL_TEST_COARSE_Z, 0, BUFCTL_TEST_COARSE_Z | 1u << 30, 1u << 30};
-    image[REG_BUFCTL] = (image[REG_BUFCTL] & ~(BUFCTL_TEST_COARSE_Z | 1u << 30)) | modes[Config.coarseZMode % 5];
+    image[REG_BUFCTL] =
+        (image[REG_BUFCTL] & ~(BUFCTL_TEST_COARSE_Z | 1u << 30)) | modes[context->buffers.drawable->coarseZMode % 5];
     const auto pitch = uint32_t(coarse.pitchBytes);
     const uint32_t words[] = {
         VideoMemoryOffset(context, coarse.address),

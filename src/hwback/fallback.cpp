@@ -59,7 +59,7 @@ void UpdateDirectVertexBar(GLContext* context) {
     const bool onePixelWide = state.point.integerSize == 1 && state.line.integerWidth == 1;
     const bool emulatesStipple = ChipFamily < 2048 && state.enable.bits & EnableLineStipple;
     const bool roundPoints = ChipFamily == 2048 && state.enable.bits & EnablePointSmooth;  // have a format of their own
-    const bool canDo = Config.commandMode == 2 && context->device.bufferMode && !Config.disableFastToAGP &&
+    const bool canDo = Chosen.commandMode == 2 && context->device.bufferMode && !Chosen.disableFastToAGP &&
                        ChipModel != ModelQN1 && !(IsQM6OrQN3() && SharesEngine(context));
     hw.directAllowed = canDo && !hw.swPathsActive && !hw.vertexStageOn && hw.emulation == Emulation::None &&
                        !AnyUnitOfKind(context, ThreeCoordinateKinds) && onePixelWide && polygon.frontMode == GL_FILL &&

@@ -263,7 +263,8 @@ void CommitHwRegisterImages(GLContext* context) {
     BuildShading(context);
     ApplyOverrides(image);
     BuildClipPlanes(context);
-    if (ChipFamily == 2048 && Config.alphaTestPatch && Config.coarseZMode & 1 && HasMode(context, RMF_ALPHA_TEST)) {
+    if (ChipFamily == 2048 && Config.alphaTestPatch && context->buffers.drawable->coarseZMode & 1 &&
+        HasMode(context, RMF_ALPHA_TEST)) {
         image[REG_BUFCTL] &= ~uint32_t(BUFCTL_UPDATE_COARSE_Z);
     }
     constexpr struct {

@@ -133,7 +133,7 @@ static void SendTextureUnits(GLContext* context) {
 
 // While the start of a dump is awaited, a program can have the engine left alone.
 static bool HoldsBack() {
-    return Config.dumpStart && Config.disableResetHw;
+    return Chosen.dumpStart && Config.disableResetHw;
 }
 
 static void SendTransform(GLContext* context) {
@@ -364,7 +364,7 @@ static bool OffsetsPolygons(const GLContext* context) {
 
 static void SetUp2048(GLContext* context, uint32_t* setup, uint32_t* texDim) {
     HwState& hw = context->hw;
-    *setup |= (Config.snap6Mode ? 0x800u : 0u) | (Config.pDrop ? 0x100u : 0u) | (Config.ptsDrop ? 0x4000u : 0u);
+    *setup |= (Config.snap6Mode ? 0x800u : 0u) | (Chosen.pDrop ? 0x100u : 0u) | (Chosen.ptsDrop ? 0x4000u : 0u);
     if (!ChipTransforms(context)) {
         *setup |= 0x400;
     } else if (context->textures.activeCount == 4) {

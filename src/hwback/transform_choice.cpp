@@ -101,7 +101,7 @@ bool NeedSoftwareTnl(GLContext* context) {
     const bool stippleSuite = (ApplicationId == AppViewperf6 || ApplicationId == AppViewperf7) && ChipFamily < 2048 &&
                               context->hw.emulation == Emulation::PolygonStipple;
     const bool largePrimitives = ChipFamily < 2048 && (state.line.width > 1 || state.point.integerSize != 1);
-    return Config.disableTnL || TexturesNeedDriver(context) || ClipPlanesNeedDriver(context) ||
+    return Chosen.disableTnL || TexturesNeedDriver(context) || ClipPlanesNeedDriver(context) ||
            state.polygon.frontMode != state.polygon.backMode || fourComponentVertices || testSuite ||
            context->hw.emulation == Emulation::LineStipple || stippleSuite ||
            (ApplicationId == AppAfxWindow && state.line.width > 1) || largePrimitives || program ||

@@ -125,7 +125,7 @@ static void DetectApplication(HWND window) {
         }
     }
     if (ApplicationId == AppInfoWindow) {
-        Config.disableTnL = 1;
+        Chosen.disableTnL = 1;
     }
 }
 
@@ -197,20 +197,20 @@ static void PatchContext(GLContext* context) {
     context->applicationId = ApplicationId;
     context->appPatchFlags = ChoosePatches(context);
     if (context->appPatchFlags & PatchAllProjective) {
-        Config.disableFastToAGP = 1;
+        Chosen.disableFastToAGP = 1;
     }
     switch (ApplicationId) {
         case AppGraphicsClass:
         case AppConformTest:
         case AppDesktop:
             if (IsQM6OrQN3()) {
-                Config.tnlFunc = 1;
+                Chosen.tnlFunc = 1;
             }
             break;
         case AppDescent3: AppFlipAllowed = true; break;
         case AppWorldToolKit:
-            Config.coarseZ = 0;
-            Config.disableFastToAGP = 1;
+            Chosen.coarseZ = 0;
+            Chosen.disableFastToAGP = 1;
             AppHwFlags = HwFixedPointDepth;
             break;
     }
@@ -226,10 +226,9 @@ enum Choices : uint32_t {
     FlipUnclipped = 8,
     NeverFlip = 16,
     NoTransform = 32,
-    NoAntialiasing = 64,
-    NoFastToAgp = 128,
+    NoFastToAgp = 64,
 };
-// Values of Config.pixelFormat.
+// Values of Chosen.pixelFormat.
 constexpr uint32_t Depth16 = 16, DepthAsColor = 0x1000000;
 
 // A zero leaves a setting as it is.
@@ -247,7 +246,7 @@ static constexpr SettingsRow Settings[] = {
     {AppVglGeneric, FullScreenGame, Depth16},
     {AppViewPortWindow, FullScreenGame, Depth16, HwUnused | HwNoCoarseZ1024},
     {AppGraphicsClass, 0, 0, 0, 4},
-    {AppConformTest, NoAntialiasing | NeverFlip, Depth16},
+    {AppConformTest, NeverFlip, Depth16},
     {AppDesktop, 0, Depth16},
     {AppExtReme, 0, Depth16},
     {AppStressTest, 0, Depth16},
@@ -273,31 +272,30 @@ template <class T> static void SetIf(bool condition, T& setting, uint32_t value)
 }
 
 static void ApplySettings(const SettingsRow& row) {
-    SetIf(row.choices & UseCoarseZ, Config.coarseZ, 1);
+    SetIf(row.choices & UseCoarseZ, Chosen.coarseZ, 1);
     SetIf(row.choices & DeepestFirst, PreferDepth32, 1);
     SetIf(row.choices & MayFlip, AppFlipAllowed, 1);
-    SetIf(row.choices & FlipUnclipped, Config.flipNoClip, 1);
-    SetIf(row.choices & NeverFlip, Config.disableFlip, 1);
-    SetIf(row.choices & NoTransform, Config.disableTnL, 1);
-    SetIf(row.choices & NoAntialiasing, Config.fsaa, 0);
-    SetIf(row.choices & NoFastToAgp, Config.disableFastToAGP, 1);
-    SetIf(row.pixelFormat, Config.pixelFormat, row.pixelFormat);
+    SetIf(row.choices & FlipUnclipped, Chosen.flipNoClip, 1);
+    SetIf(row.choices & NeverFlip, Chosen.disableFlip, 1);
+    SetIf(row.choices & NoTransform, Chosen.disableTnL, 1);
+    SetIf(row.choices & NoFastToAgp, Chosen.disableFastToAGP, 1);
+    SetIf(row.pixelFormat, Chosen.pixelFormat, row.pixelFormat);
     SetIf(row.hwFlags, AppHwFlags, row.hwFlags);
-    SetIf(row.coarseZMode, Config.coarseZMode, row.coarseZMode);
+    SetIf(row.coarseZMode, Chosen.coarseZMode, row.coarseZMode);
 }
 
 static void PatchProcess() {
-    Config.coarseZ = 0;
+    Chosen.coarseZ = 0;
     for (const SettingsRow& row : Settings) {
         if (row.id == ApplicationId) {
             ApplySettings(row);
         }
     }
     switch (ApplicationId) {
-        case AppVglGeneric: Config.textureLodBiasX10 = 4; break;
+        case AppVglGeneric: Chosen.textureLodBiasX10 = 4; break;
         case AppViewperf6:
             if (ChipFamily == 1024) {
-                Config.coarseZMode = 1;
+                Chosen.coarseZMode = 1;
             } else {
                 AppHwFlags = HwFixedPointDepth;
             }
@@ -307,12 +305,12 @@ static void PatchProcess() {
                 OutputDebugStringA("Page flipping is on for this application\n");
                 AppFlipAllowed = true;
             } else if (ChipFamily != 0) {
-                Config.disableFlip = 1;
+                Chosen.disableFlip = 1;
             }
             break;
     }
     if (Config.stereoMode == 4) {
-        Config.coarseZ = 0;
+        Chosen.coarseZ = 0;
     }
 }
 

@@ -27,6 +27,7 @@ struct GlobalLock {
 
 extern HINSTANCE ModuleHandle;
 extern bool IsWindows9x;
+extern bool FlipSuspended;      // the application lost the screen while it flipped
 extern bool WindowMoveRefresh;  // buffers are being validated because a window moved
 
 // Zero-filled memory without a context; size 0 gives null.
@@ -47,19 +48,11 @@ void ReportSystemError(const char* function, int32_t code);
 // The settings "Vyn.3D.*" under the display driver's registry key, read at process attach. A field has its value's name
 // without "GL_"; 0 stands for a missing value and then for the default.
 struct RegistryConfig {
-    uint32_t commandMode;  // 1 packets, 2 buffer, 4 no queue; the first context of the process decides it for good
     uint32_t texTurboMode, numTex, qualityTex;
-    uint8_t coarseZ;
-    uint32_t coarseZMode;
-    uint8_t singleTexture, vsyncOff;
-    uint32_t tnlFunc;
-    uint8_t alphaTestPatch, flipNoClip, fsaa;
-    uint32_t fsaaMode;
-    uint8_t disable2D, disableFlip, disableTnL, disableGamePatch, disableFastCopy, disableSwap, disablePolyStp,
-        disableLineStp, disableClipPlane, disableLineWidth, disableResetHw;
-    uint32_t textureLodBiasX10;
-    uint32_t dumpStart;  // frames until the dump starts and submission is armed again
-    uint8_t disableFastDL, disableFastToAGP, directAGP;
+    uint8_t singleTexture, vsyncOff, alphaTestPatch;
+    uint8_t disable2D, disableGamePatch, disableFastCopy, disableSwap, disablePolyStp, disableLineStp, disableClipPlane,
+        disableLineWidth, disableResetHw;
+    uint8_t disableFastDL, directAGP;
     uint32_t vertexBlockSize;
     uint32_t stereoMode;
     float sScale, sOffset;
@@ -69,17 +62,30 @@ struct RegistryConfig {
     uint32_t executeMode, viewportDiv, arbiter[4];
     uint32_t enable0And, enable0Or, enable1And, enable1Or, lightSetAnd, lightSetOr;
     uint32_t frontBuffer, tnlGuardBand, setupROMSel, setupROMStage1, setupROMStage2, fillMode, snap6Mode, xyLowR;
-    uint32_t ptsDrop, pDrop, ptDrop, alphaBlendTurboMode;
+    uint32_t alphaBlendTurboMode;
     uint32_t noColorPerspective, noFog, noFogPerspective, noTexCache, noTileZTest, noLight;
     uint32_t arbiterSafeMode, arbFavEng, dynArb3D, psSafeMode, disablePSPixelNum, lightTurboMode, disLTMCrt;
-    uint32_t disableClip, disableCull, disableReject, agpReq, channelASet, channelBSet, dumpQueueMode, dropCount;
+    uint32_t disableClip, disableCull, disableReject, agpReq, channelASet, channelBSet, dropCount;
     uint32_t noAlphaBlend, noTexture, disableWaitAGP, zSwizzle, colorEquNoWrite, zSwizzleMode, noZTxsMerge;
     uint32_t zTestDisable, zTestFunction, vtxBufBlkSize, vtxBufBlkShift;
-    uint32_t pixelFormat;  // bytes: 0 depth bits wanted, 1 stencil bits, 3 depth as the colour; 0 takes all formats
 
     bool wow64;  // a 32-bit process on a 64-bit system: escapes use their wide layouts
 };
-extern RegistryConfig Config;
+extern const RegistryConfig& Config;
+
+// What begins as a setting, too, and then follows the chip, the application and what happens.
+struct ProcessChoices {
+    uint32_t commandMode;  // 1 packets, 2 buffer, 4 no queue; the first context of the process decides it for good
+    uint8_t coarseZ;       // wanted for new depth buffers, in this form:
+    uint32_t coarseZMode;
+    uint8_t disableFlip, flipNoClip, disableTnL, disableFastToAGP;
+    uint32_t tnlFunc, textureLodBiasX10;
+    uint32_t pixelFormat;  // bytes: 0 depth bits wanted, 1 stencil bits, 3 depth as the colour; 0 takes all formats
+    uint32_t dumpStart;    // frames until the dump starts and submission is armed again
+    uint32_t dumpQueueMode;
+    uint32_t pDrop, ptsDrop, ptDrop;  // until frame Config.dropCount
+};
+extern ProcessChoices Chosen;
 
 // Bit 4: red and blue glasses; the others belong to the stereo presentation.
 extern uint32_t StereoFlags;

@@ -90,7 +90,7 @@ static PIXELFORMATDESCRIPTOR DescribeFormat(int screenBits, DepthFormat depth, b
 
 // Whether the setting "GL_Pixel_Format" lets a format pass.
 static bool IsWanted(int screenBits, DepthFormat depth) {
-    const uint32_t wanted = Config.pixelFormat;
+    const uint32_t wanted = Chosen.pixelFormat;
     const uint32_t depthBits = wanted & 0xFF, stencilBits = wanted >> 8 & 0xFF;
     return (!depthBits || depth.depthBits == depthBits) && (!stencilBits || depth.stencilBits == stencilBits) &&
            (!(wanted >> 24) || depth.depthBits == screenBits);
@@ -308,7 +308,6 @@ BOOL WINAPI DrvSetPixelFormat(HDC dc, int format) {
     }
     Visual visual;
     BuildVisual(&visual, attribs);
-    ChooseAntialiasing(visual);
     CheckVideoMemory(window, visual);
     return TRUE;
 }

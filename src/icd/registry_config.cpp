@@ -4,7 +4,9 @@
 #include "device/device.h"
 #include "icd/diagnostics.h"
 
-RegistryConfig Config;
+static RegistryConfig Settings;
+const RegistryConfig& Config = Settings;
+ProcessChoices Chosen;
 uint32_t StereoFlags;
 static uint32_t DumpStartOverride;
 
@@ -18,102 +20,100 @@ struct Setting {
         : name(name), field(field), store([](void* field, uint32_t value) { *static_cast<T*>(field) = value; }) {}
 };
 
-static constexpr Setting Settings[] = {
-    {"GL_Command_Mode", &Config.commandMode},
-    {"TexTurboMode", &Config.texTurboMode},
-    {"NumTex", &Config.numTex},
-    {"QualityTex", &Config.qualityTex},
-    {"CoarseZ", &Config.coarseZ},
-    {"CoarseZMode", &Config.coarseZMode},
-    {"GL_Single_Texture", &Config.singleTexture},
-    {"VSyncOff", &Config.vsyncOff},
-    {"TnLFunc", &Config.tnlFunc},
-    {"AlphaTestPatch", &Config.alphaTestPatch},
-    {"FlipNoClip", &Config.flipNoClip},
-    {"FSAA", &Config.fsaa},
-    {"FSAAMode", &Config.fsaaMode},
-    {"GL_Disable_2D", &Config.disable2D},
-    {"GL_Disable_Flip", &Config.disableFlip},
-    {"GL_Disable_TnL", &Config.disableTnL},
-    {"GL_Disable_GamePatch", &Config.disableGamePatch},
-    {"GL_Disable_FastCopy", &Config.disableFastCopy},
-    {"GL_Disable_Swap", &Config.disableSwap},
-    {"GL_Disable_PolyStp", &Config.disablePolyStp},
-    {"GL_Disable_LineStp", &Config.disableLineStp},
-    {"GL_Disable_ClipPlane", &Config.disableClipPlane},
-    {"GL_Disable_LineWidth", &Config.disableLineWidth},
-    {"GL_Disable_ResetHw", &Config.disableResetHw},
-    {"GL_Texture_LodBiasx10", &Config.textureLodBiasX10},
-    {"GL_DumpStart", &Config.dumpStart},
-    {"GL_Disable_FastDL", &Config.disableFastDL},
-    {"GL_Disable_FastToAGP", &Config.disableFastToAGP},
-    {"GL_Direct_AGP", &Config.directAGP},
-    {"GL_Vertex_Block_Size", &Config.vertexBlockSize},
-    {"StereoMode", &Config.stereoMode},
-    {"SScale", &Config.sScale},
-    {"SOffset", &Config.sOffset},
-    {"SMax", &Config.sMax},
-    {"SFunc", &Config.sFunc},
-    {"RedBlue", &Config.redBlue},
+static constexpr Setting SettingTable[] = {
+    {"GL_Command_Mode", &Chosen.commandMode},
+    {"TexTurboMode", &Settings.texTurboMode},
+    {"NumTex", &Settings.numTex},
+    {"QualityTex", &Settings.qualityTex},
+    {"CoarseZ", &Chosen.coarseZ},
+    {"CoarseZMode", &Chosen.coarseZMode},
+    {"GL_Single_Texture", &Settings.singleTexture},
+    {"VSyncOff", &Settings.vsyncOff},
+    {"TnLFunc", &Chosen.tnlFunc},
+    {"AlphaTestPatch", &Settings.alphaTestPatch},
+    {"FlipNoClip", &Chosen.flipNoClip},
+    {"GL_Disable_2D", &Settings.disable2D},
+    {"GL_Disable_Flip", &Chosen.disableFlip},
+    {"GL_Disable_TnL", &Chosen.disableTnL},
+    {"GL_Disable_GamePatch", &Settings.disableGamePatch},
+    {"GL_Disable_FastCopy", &Settings.disableFastCopy},
+    {"GL_Disable_Swap", &Settings.disableSwap},
+    {"GL_Disable_PolyStp", &Settings.disablePolyStp},
+    {"GL_Disable_LineStp", &Settings.disableLineStp},
+    {"GL_Disable_ClipPlane", &Settings.disableClipPlane},
+    {"GL_Disable_LineWidth", &Settings.disableLineWidth},
+    {"GL_Disable_ResetHw", &Settings.disableResetHw},
+    {"GL_Texture_LodBiasx10", &Chosen.textureLodBiasX10},
+    {"GL_DumpStart", &Chosen.dumpStart},
+    {"GL_Disable_FastDL", &Settings.disableFastDL},
+    {"GL_Disable_FastToAGP", &Chosen.disableFastToAGP},
+    {"GL_Direct_AGP", &Settings.directAGP},
+    {"GL_Vertex_Block_Size", &Settings.vertexBlockSize},
+    {"StereoMode", &Settings.stereoMode},
+    {"SScale", &Settings.sScale},
+    {"SOffset", &Settings.sOffset},
+    {"SMax", &Settings.sMax},
+    {"SFunc", &Settings.sFunc},
+    {"RedBlue", &Settings.redBlue},
 
-    {"ExecuteMode", &Config.executeMode},
-    {"ViewportDiv", &Config.viewportDiv},
-    {"Arbiter0", &Config.arbiter[0]},
-    {"Arbiter1", &Config.arbiter[1]},
-    {"Arbiter2", &Config.arbiter[2]},
-    {"Arbiter3", &Config.arbiter[3]},
-    {"Enable0_And", &Config.enable0And},
-    {"Enable0_Or", &Config.enable0Or},
-    {"Enable1_And", &Config.enable1And},
-    {"Enable1_Or", &Config.enable1Or},
-    {"LightSet_And", &Config.lightSetAnd},
-    {"LightSet_Or", &Config.lightSetOr},
-    {"FrontBuffer", &Config.frontBuffer},
-    {"TnLGuardBand", &Config.tnlGuardBand},
+    {"ExecuteMode", &Settings.executeMode},
+    {"ViewportDiv", &Settings.viewportDiv},
+    {"Arbiter0", &Settings.arbiter[0]},
+    {"Arbiter1", &Settings.arbiter[1]},
+    {"Arbiter2", &Settings.arbiter[2]},
+    {"Arbiter3", &Settings.arbiter[3]},
+    {"Enable0_And", &Settings.enable0And},
+    {"Enable0_Or", &Settings.enable0Or},
+    {"Enable1_And", &Settings.enable1And},
+    {"Enable1_Or", &Settings.enable1Or},
+    {"LightSet_And", &Settings.lightSetAnd},
+    {"LightSet_Or", &Settings.lightSetOr},
+    {"FrontBuffer", &Settings.frontBuffer},
+    {"TnLGuardBand", &Settings.tnlGuardBand},
     {"DumpStart", &DumpStartOverride},
-    {"SetupROMSel", &Config.setupROMSel},
-    {"SetupROMStage1", &Config.setupROMStage1},
-    {"SetupROMStage2", &Config.setupROMStage2},
-    {"FillMode", &Config.fillMode},
-    {"SNAP6Mode", &Config.snap6Mode},
-    {"XYLowR", &Config.xyLowR},
-    {"PTS_Drop", &Config.ptsDrop},
-    {"P_Drop", &Config.pDrop},
-    {"PT_Drop", &Config.ptDrop},
-    {"AlphaBlendTurboMode", &Config.alphaBlendTurboMode},
-    {"NoColorPerspective", &Config.noColorPerspective},
-    {"NoFog", &Config.noFog},
-    {"NoFogPerspective", &Config.noFogPerspective},
-    {"NoTexCache", &Config.noTexCache},
-    {"NoTileZTest", &Config.noTileZTest},
-    {"NoLight", &Config.noLight},
-    {"ArbiterSafeMode", &Config.arbiterSafeMode},
-    {"ArbFavEng", &Config.arbFavEng},
-    {"3dDynArb", &Config.dynArb3D},
-    {"PSSafeMode", &Config.psSafeMode},
-    {"DisablePSPixelNum", &Config.disablePSPixelNum},
-    {"LightTurboMode", &Config.lightTurboMode},
-    {"DisLTMCrt", &Config.disLTMCrt},
-    {"DisableClip", &Config.disableClip},
-    {"DisableCull", &Config.disableCull},
-    {"DisableReject", &Config.disableReject},
-    {"AGPReq", &Config.agpReq},
-    {"ChannelASet", &Config.channelASet},
-    {"ChannelBSet", &Config.channelBSet},
-    {"DumpQueueMode", &Config.dumpQueueMode},
-    {"DropCount", &Config.dropCount},
-    {"NoAlphaBlend", &Config.noAlphaBlend},
-    {"NoTexture", &Config.noTexture},
-    {"DisableWaitAGP", &Config.disableWaitAGP},
-    {"ZSwizzle", &Config.zSwizzle},
-    {"ColorEquNoWrite", &Config.colorEquNoWrite},
-    {"ZSwizzleMode", &Config.zSwizzleMode},
-    {"NoZTxsMerge", &Config.noZTxsMerge},
-    {"ZTestDisable", &Config.zTestDisable},
-    {"ZTestFunction", &Config.zTestFunction},
-    {"VtxBufBlkSize", &Config.vtxBufBlkSize},
-    {"VtxBufBlkShift", &Config.vtxBufBlkShift},
-    {"GL_Pixel_Format", &Config.pixelFormat},
+    {"SetupROMSel", &Settings.setupROMSel},
+    {"SetupROMStage1", &Settings.setupROMStage1},
+    {"SetupROMStage2", &Settings.setupROMStage2},
+    {"FillMode", &Settings.fillMode},
+    {"SNAP6Mode", &Settings.snap6Mode},
+    {"XYLowR", &Settings.xyLowR},
+    {"PTS_Drop", &Chosen.ptsDrop},
+    {"P_Drop", &Chosen.pDrop},
+    {"PT_Drop", &Chosen.ptDrop},
+    {"AlphaBlendTurboMode", &Settings.alphaBlendTurboMode},
+    {"NoColorPerspective", &Settings.noColorPerspective},
+    {"NoFog", &Settings.noFog},
+    {"NoFogPerspective", &Settings.noFogPerspective},
+    {"NoTexCache", &Settings.noTexCache},
+    {"NoTileZTest", &Settings.noTileZTest},
+    {"NoLight", &Settings.noLight},
+    {"ArbiterSafeMode", &Settings.arbiterSafeMode},
+    {"ArbFavEng", &Settings.arbFavEng},
+    {"3dDynArb", &Settings.dynArb3D},
+    {"PSSafeMode", &Settings.psSafeMode},
+    {"DisablePSPixelNum", &Settings.disablePSPixelNum},
+    {"LightTurboMode", &Settings.lightTurboMode},
+    {"DisLTMCrt", &Settings.disLTMCrt},
+    {"DisableClip", &Settings.disableClip},
+    {"DisableCull", &Settings.disableCull},
+    {"DisableReject", &Settings.disableReject},
+    {"AGPReq", &Settings.agpReq},
+    {"ChannelASet", &Settings.channelASet},
+    {"ChannelBSet", &Settings.channelBSet},
+    {"DumpQueueMode", &Chosen.dumpQueueMode},
+    {"DropCount", &Settings.dropCount},
+    {"NoAlphaBlend", &Settings.noAlphaBlend},
+    {"NoTexture", &Settings.noTexture},
+    {"DisableWaitAGP", &Settings.disableWaitAGP},
+    {"ZSwizzle", &Settings.zSwizzle},
+    {"ColorEquNoWrite", &Settings.colorEquNoWrite},
+    {"ZSwizzleMode", &Settings.zSwizzleMode},
+    {"NoZTxsMerge", &Settings.noZTxsMerge},
+    {"ZTestDisable", &Settings.zTestDisable},
+    {"ZTestFunction", &Settings.zTestFunction},
+    {"VtxBufBlkSize", &Settings.vtxBufBlkSize},
+    {"VtxBufBlkShift", &Settings.vtxBufBlkShift},
+    {"GL_Pixel_Format", &Chosen.pixelFormat},
 };
 
 uint32_t ReadRegistryDword(HKEY key, const char* name) {
@@ -145,7 +145,7 @@ static void ReadSettings() {
     if (!path[0] || RegOpenKeyExA(HKEY_LOCAL_MACHINE, path, 0, KEY_QUERY_VALUE, &key) != ERROR_SUCCESS) {
         return;
     }
-    for (const Setting& setting : Settings) {
+    for (const Setting& setting : SettingTable) {
         char name[64];
         snprintf(name, sizeof name, "Vyn.3D.%s", setting.name);
         setting.store(setting.field, ReadRegistryDword(key, name));
@@ -177,98 +177,77 @@ template <class T> static void Default(T& field, T value) {
 }
 
 static void ApplyTuningRules() {
-    Default(Config.viewportDiv, 1u);
-    Default(Config.tnlGuardBand, 2u);
-    for (uint32_t* mask : {&Config.enable0And, &Config.enable1And, &Config.lightSetAnd}) {
+    Default(Settings.viewportDiv, 1u);
+    Default(Settings.tnlGuardBand, 2u);
+    for (uint32_t* mask : {&Settings.enable0And, &Settings.enable1And, &Settings.lightSetAnd}) {
         Default(*mask, 0xFFFFFFFFu);
     }
-    Default(Config.channelASet, 254u);
-    Default(Config.channelBSet, 254u);
+    Default(Settings.channelASet, 254u);
+    Default(Settings.channelBSet, 254u);
 
     // All processes share a table of 128 slots; more, or larger ones, don't fit it.
-    Default(Config.vtxBufBlkSize, 16u);
-    Default(Config.vtxBufBlkShift, 18u);
-    Config.vtxBufBlkSize = std::min(Config.vtxBufBlkSize, 128u);
-    Config.vtxBufBlkShift = std::clamp(Config.vtxBufBlkShift, 16u, 22u);
+    Default(Settings.vtxBufBlkSize, 16u);
+    Default(Settings.vtxBufBlkShift, 18u);
+    Settings.vtxBufBlkSize = std::min(Settings.vtxBufBlkSize, 128u);
+    Settings.vtxBufBlkShift = std::clamp(Settings.vtxBufBlkShift, 16u, 22u);
 
     if (DumpStartOverride) {
-        Config.dumpStart = DumpStartOverride;
-    } else if (Config.executeMode) {
-        Config.dumpStart = 0xFFFFFFFF;
+        Chosen.dumpStart = DumpStartOverride;
+    } else if (Settings.executeMode) {
+        Chosen.dumpStart = 0xFFFFFFFF;
     }
-    Default(Config.disableWaitAGP, 2u);
-    if (Config.disableWaitAGP == 0xFFFFFFFF) {
-        Config.disableWaitAGP = 0;
+    Default(Settings.disableWaitAGP, 2u);
+    if (Settings.disableWaitAGP == 0xFFFFFFFF) {
+        Settings.disableWaitAGP = 0;
     }
 }
 
 static void ApplyStereoRules() {
     StereoFlags = 0;
-    if (!Config.stereoMode) {
+    if (!Settings.stereoMode) {
         return;
     }
-    Config.sMax = 240;
-    Config.coarseZ = 0;
-    if (Config.stereoMode == 1) {
-        Config.sFunc = 0x200000F0;
-        if (Config.redBlue) {
+    Settings.sMax = 240;
+    Chosen.coarseZ = 0;
+    if (Settings.stereoMode == 1) {
+        Settings.sFunc = 0x200000F0;
+        if (Settings.redBlue) {
             StereoFlags |= 0x10;
         }
-    } else if (Config.stereoMode == 4) {
-        Config.sFunc = 0x400000F0;
+    } else if (Settings.stereoMode == 4) {
+        Settings.sFunc = 0x400000F0;
     }
 }
 
 static void ApplyCoarseZRules() {
-    switch (Config.coarseZMode) {
-        case 0: Config.coarseZMode = 1; break;
-        case 1: Config.coarseZMode = 2; break;
-        case 16: Config.coarseZMode = 3; break;
-        case 17: Config.coarseZMode = 4; break;
-        default: Config.coarseZ = 0;
-    }
-}
-
-static void ApplyAntialiasingRules() {
-    if (!Config.fsaa) {
-        return;
-    }
-    switch (Config.fsaaMode) {
-        case 0:
-        case 2:
-        case 16:
-        case 18: Config.fsaaMode = 0; break;
-        case 1:
-        case 4:
-        case 17: break;
-        case 19:
-            if (ChipFamily >= 2048) {
-                break;
-            }
-            [[fallthrough]];
-        default: Config.fsaa = 0;
+    switch (Chosen.coarseZMode) {
+        case 0: Chosen.coarseZMode = 1; break;
+        case 1: Chosen.coarseZMode = 2; break;
+        case 16: Chosen.coarseZMode = 3; break;
+        case 17: Chosen.coarseZMode = 4; break;
+        default: Chosen.coarseZ = 0;
     }
 }
 
 void ReadRegistryConfig() {
-    Config = {};
-    Config.wow64 = IsWow64();
+    Settings = {};
+    Chosen = {};
+    Settings.wow64 = IsWow64();
     ReadSettings();
     ApplyTuningRules();
-    Default(Config.commandMode, 2u);
+    Default(Chosen.commandMode, 2u);
     ApplyStereoRules();
-    if (Config.dumpStart) {
-        Config.disableFlip = 1;
+    if (Chosen.dumpStart) {
+        Chosen.disableFlip = 1;
     }
-    if (!Config.texTurboMode) {
-        Config.texTurboMode = 1;
-    } else if (Config.texTurboMode == 0x3C4A9E21) {
-        Config.texTurboMode = 0;
+    if (!Settings.texTurboMode) {
+        Settings.texTurboMode = 1;
+    } else if (Settings.texTurboMode == 0x3C4A9E21) {
+        Settings.texTurboMode = 0;
     }
     ApplyCoarseZRules();
-    ApplyAntialiasingRules();
-    Default(Config.vertexBlockSize, 32768u);
-    if (Config.vertexBlockSize > 0x40000) {
-        Config.vertexBlockSize = 0x3C000;
+    Default(Settings.vertexBlockSize, 32768u);
+    if (Settings.vertexBlockSize > 0x40000) {
+        Settings.vertexBlockSize = 0x3C000;
     }
 }

@@ -3,8 +3,7 @@
 #include "icd/drawables.h"
 #include "icd/threads.h"
 
-static bool FlipSuspended;  // the application lost the screen while it flipped
-bool WindowMoveRefresh;
+bool FlipSuspended, WindowMoveRefresh;
 
 // Calls a procedure for every drawable of the window and of the windows inside it.
 template <class Function> static void ForEachDrawable(HWND window, Function function) {
@@ -20,36 +19,32 @@ static void ValidateBuffers(DrawableRecord* drawable) {
 }
 
 // An application that flips gives the screen back while another one is active.
-static void OnActivateApp(HWND window, bool active) {
+static void OnActivateApp(bool active) {
     GlobalLock lock;
     if (active ? !FlipSuspended : !ExclusiveFlipMode) {
         return;
     }
-    uint8_t disableFlip = Config.disableFlip;
-    ForEachDrawable(window, [active](DrawableRecord* drawable) {
-        FlipSuspended = !active;
-        Config.disableFlip |= !active;
-        ValidateBuffers(drawable);
+    FlipSuspended = !active;
+    ForEachDrawable([](DrawableRecord* drawable) {
+        if (drawable->window) {
+            ValidateBuffers(drawable);
+        }
     });
-    Config.disableFlip = disableFlip;
 }
 
 // Validating buffers may move a window, which comes here again on the same thread.
-static void OnWindowPosChanged(HWND window, WPARAM wParam) {
+static void OnWindowPosChanged(HWND window) {
     static bool running;
     GlobalLock lock;
     if (running) {
         return;
     }
     running = true;
-    uint8_t disableFlip = Config.disableFlip;
-    Config.disableFlip |= wParam == 0 && ApplicationId == AppHomeworld;
     ForEachDrawable(window, [](DrawableRecord* drawable) {
         WindowMoveRefresh = true;
         RefreshDrawable(drawable);
         WindowMoveRefresh = false;
     });
-    Config.disableFlip = disableFlip;
     running = false;
 }
 
@@ -79,7 +74,7 @@ static void OnPowerBroadcast(WPARAM event) {
         case PBT_APMSUSPEND:
         case PBT_APMSTANDBY:
             SubmissionOn = false;
-            Config.dumpStart = 0xFFFFFFFF;
+            Chosen.dumpStart = 0xFFFFFFFF;
             break;
         case PBT_APMQUERYSUSPENDFAILED:
         case PBT_APMQUERYSTANDBYFAILED:
@@ -87,7 +82,7 @@ static void OnPowerBroadcast(WPARAM event) {
         case PBT_APMRESUMESUSPEND:
         case PBT_APMRESUMESTANDBY:
             SubmissionOn = true;
-            Config.dumpStart = 1;
+            Chosen.dumpStart = 1;
             break;
     }
 }
@@ -99,8 +94,8 @@ LRESULT CALLBACK WindowHookProc(int code, WPARAM wParam, LPARAM lParam) {
         switch (message.message) {
             case WM_DESTROY: ForEachDrawable(window, DrawableWindowCloses); break;
             case WM_NCDESTROY: ForEachDrawable(window, DrawableWindowDestroyed); break;
-            case WM_ACTIVATEAPP: OnActivateApp(window, message.wParam != 0); break;
-            case WM_WINDOWPOSCHANGED: OnWindowPosChanged(window, message.wParam); break;
+            case WM_ACTIVATEAPP: OnActivateApp(message.wParam != 0); break;
+            case WM_WINDOWPOSCHANGED: OnWindowPosChanged(window); break;
             case WM_DISPLAYCHANGE: OnDisplayChange(window, message.wParam, message.lParam); break;
             case WM_POWERBROADCAST: OnPowerBroadcast(message.wParam); break;
             case WM_PALETTECHANGED: ForEachDrawable(window, NotifyDrawablePaletteChanged); break;

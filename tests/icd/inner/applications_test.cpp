@@ -66,6 +66,11 @@ TEST(Applications, DetectionSendsNoMessage) {
     EXPECT_EQ(Messages, 0);
 }
 
+static void Set(const char* setting) {
+    Sim::SetDriverValue(setting, 1);
+    ReadRegistryConfig();
+}
+
 class ContextPatches : public testing::Test {
 protected:
     uint32_t Apply(uint32_t id, int width) {
@@ -92,11 +97,11 @@ TEST_F(ContextPatches, DependOnApplicationWidthAndChip) {
 }
 
 TEST_F(ContextPatches, FollowSettings) {
-    Config.singleTexture = 1;
+    Set("GL_Single_Texture");
     EXPECT_EQ(Apply(AppNone, 600), 0x808u);
-    Config.qualityTex = 1;
+    Set("QualityTex");
     EXPECT_EQ(Apply(AppQuake3, 600), 0x308u);
-    Config.disableGamePatch = 1;
+    Set("GL_Disable_GamePatch");
     EXPECT_EQ(Apply(AppQuake3, 600), 0u);
 }
 
@@ -105,30 +110,30 @@ TEST(Applications, SettingsOfTheProcess) {
         TestWindow window({.className = className, .context = false});
         ApplyApplicationPatches(nullptr, window.window);
     };
-    Config.coarseZ = 1;
+    Chosen.coarseZ = 1;
     apply("Unknown");
-    EXPECT_EQ(Config.coarseZ, 0);
+    EXPECT_EQ(Chosen.coarseZ, 0);
 
     apply("Wolfenstein");
-    EXPECT_EQ(Config.coarseZ, 1);
-    EXPECT_EQ(Config.coarseZMode, 4u);
-    EXPECT_EQ(Config.pixelFormat, 0x1000000u);
-    EXPECT_TRUE(PreferDepth32 && AppFlipAllowed && Config.flipNoClip);
+    EXPECT_EQ(Chosen.coarseZ, 1);
+    EXPECT_EQ(Chosen.coarseZMode, 4u);
+    EXPECT_EQ(Chosen.pixelFormat, 0x1000000u);
+    EXPECT_TRUE(PreferDepth32 && AppFlipAllowed && Chosen.flipNoClip);
 
     // Here it depends on the chip, which the first description of pixel formats doesn't know yet.
     const char* medalOfHonor = "Medal of Honor Allied Assault";
     AppFlipAllowed = false;
     apply(medalOfHonor);
-    EXPECT_TRUE(!AppFlipAllowed && !Config.disableFlip);
+    EXPECT_TRUE(!AppFlipAllowed && !Chosen.disableFlip);
     ChipFamily = 2048;
     ChipModel = ModelQM6;
     apply(medalOfHonor);
-    EXPECT_TRUE(AppFlipAllowed && !Config.disableFlip);
+    EXPECT_TRUE(AppFlipAllowed && !Chosen.disableFlip);
     ChipModel = ModelQX4;
     apply(medalOfHonor);
-    EXPECT_TRUE(Config.disableFlip);
+    EXPECT_TRUE(Chosen.disableFlip);
 
-    Config.disableGamePatch = 1;
+    Set("GL_Disable_GamePatch");
     apply("VglGenericClass");
-    EXPECT_EQ(Config.pixelFormat, 0x1000000u);
+    EXPECT_EQ(Chosen.pixelFormat, 0u);
 }

@@ -26,9 +26,9 @@ struct Case {
 const Case Cases[] = {
     {"defaults",
      {},
-     {{Config.commandMode, 2},
+     {{Chosen.commandMode, 2},
       {Config.texTurboMode, 1},
-      {Config.coarseZMode, 1},
+      {Chosen.coarseZMode, 1},
       {Config.vertexBlockSize, 32768},
       {Config.vtxBufBlkSize, 16},
       {Config.vtxBufBlkShift, 18},
@@ -40,8 +40,8 @@ const Case Cases[] = {
       {Config.enable1And, 0xFFFFFFFF},
       {Config.lightSetAnd, 0xFFFFFFFF},
       {Config.disableWaitAGP, 2},
-      {Config.dumpStart, 0},
-      {Config.disableFlip, 0}}},
+      {Chosen.dumpStart, 0},
+      {Chosen.disableFlip, 0}}},
     {"block size above the limit", {{"GL_Vertex_Block_Size", 0x50000}}, {{Config.vertexBlockSize, 0x3C000}}},
     {"block size at the limit", {{"GL_Vertex_Block_Size", 0x40000}}, {{Config.vertexBlockSize, 0x40000}}},
     {"small slots", {{"VtxBufBlkShift", 12}}, {{Config.vtxBufBlkShift, 16}}},
@@ -49,19 +49,16 @@ const Case Cases[] = {
     {"more slots than the shared table has",
      {{"VtxBufBlkSize", 129}, {"VtxBufBlkShift", 40}},
      {{Config.vtxBufBlkSize, 128}, {Config.vtxBufBlkShift, 22}}},
-    {"coarse depth", {{"CoarseZ", 1}, {"CoarseZMode", 17}}, {{Config.coarseZ, 1}, {Config.coarseZMode, 4}}},
-    {"unknown coarse depth", {{"CoarseZ", 1}, {"CoarseZMode", 5}}, {{Config.coarseZ, 0}, {Config.coarseZMode, 5}}},
-    {"unknown antialiasing", {{"FSAA", 1}, {"FSAAMode", 3}}, {{Config.fsaa, 0}}},
-    {"antialiasing", {{"FSAA", 1}, {"FSAAMode", 16}}, {{Config.fsaa, 1}, {Config.fsaaMode, 0}}},
-    {"antialiasing of a chip not known yet", {{"FSAA", 1}, {"FSAAMode", 19}}, {{Config.fsaa, 0}}},
-    {"dump start", {{"DumpStart", 100}, {"ExecuteMode", 1}}, {{Config.dumpStart, 100}, {Config.disableFlip, 1}}},
-    {"execute mode", {{"ExecuteMode", 1}}, {{Config.dumpStart, 0xFFFFFFFF}, {Config.disableFlip, 1}}},
+    {"coarse depth", {{"CoarseZ", 1}, {"CoarseZMode", 17}}, {{Chosen.coarseZ, 1}, {Chosen.coarseZMode, 4}}},
+    {"unknown coarse depth", {{"CoarseZ", 1}, {"CoarseZMode", 5}}, {{Chosen.coarseZ, 0}, {Chosen.coarseZMode, 5}}},
+    {"dump start", {{"DumpStart", 100}, {"ExecuteMode", 1}}, {{Chosen.dumpStart, 100}, {Chosen.disableFlip, 1}}},
+    {"execute mode", {{"ExecuteMode", 1}}, {{Chosen.dumpStart, 0xFFFFFFFF}, {Chosen.disableFlip, 1}}},
     {"byte of a larger value",
      {{"VSyncOff", 256}, {"FlipNoClip", 0x1FF}},
-     {{Config.vsyncOff, 0}, {Config.flipNoClip, 255}}},
+     {{Config.vsyncOff, 0}, {Chosen.flipNoClip, 255}}},
     {"stereo with red and blue glasses",
      {{"StereoMode", 1}, {"SScale", 3}, {"RedBlue", 1}, {"CoarseZ", 1}},
-     {{Config.sScale, 3}, {Config.sMax, 240}, {Config.sFunc, 0x200000F0}, {Config.coarseZ, 0}, {StereoFlags, 0x10}}},
+     {{Config.sScale, 3}, {Config.sMax, 240}, {Config.sFunc, 0x200000F0}, {Chosen.coarseZ, 0}, {StereoFlags, 0x10}}},
     {"second stereo method", {{"StereoMode", 4}, {"RedBlue", 1}}, {{Config.sFunc, 0x400000F0}, {StereoFlags, 0}}},
     {"texture turbo off", {{"TexTurboMode", 0x3C4A9E21}}, {{Config.texTurboMode, 0}}},
     {"no wait for the AGP buffer", {{"DisableWaitAGP", 0xFFFFFFFF}}, {{Config.disableWaitAGP, 0}}},
@@ -93,22 +90,22 @@ TEST(RegistryConfig, BrokenRegistry) {
     Sim::SetDriverValue("GL_Command_Mode", 1);
     Sim::SetRegistryValue(map, value, REG_SZ, whole);  // without a final zero
     ReadRegistryConfig();
-    EXPECT_EQ(Config.commandMode, 1u);
+    EXPECT_EQ(Chosen.commandMode, 1u);
 
     Sim::SetRegistryValue(Sim::DriverKey, "Vyn.3D.GL_Command_Mode", REG_BINARY, "12345678");
     ReadRegistryConfig();
-    EXPECT_EQ(Config.commandMode, 2u);
+    EXPECT_EQ(Chosen.commandMode, 2u);
 
     for (const std::string& text : {root, std::string("short"), std::string(), std::string(300, 'x')}) {
         Sim::SetRegistryValue(map, value, REG_SZ, text);
         GetDisplayDriverKey(path);
         EXPECT_STREQ(path, "");
         ReadRegistryConfig();
-        EXPECT_EQ(Config.commandMode, 2u);
+        EXPECT_EQ(Chosen.commandMode, 2u);
     }
     Sim::RemoveRegistryKey(map);
     ReadRegistryConfig();
-    EXPECT_EQ(Config.commandMode, 2u);
+    EXPECT_EQ(Chosen.commandMode, 2u);
 }
 
 // Old systems can't tell whether they are 64-bit ones.
