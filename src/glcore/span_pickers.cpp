@@ -47,6 +47,18 @@ static void AddSpanTests(const GLContext* context, SpanProcList& list) {
     }
 }
 
+// A flat colour that replaces what is there, the same at every pixel, needs neither the colour column nor the buffer's
+// own store.
+static const FlatStore* FindFlatStore(const GLContext* context) {
+    const BufferRecord* record = context->buffers.draw->record;
+    const uint32_t others = RMF_INTERP_COLOR | RMF_TEXTURE | RMF_FRAGMENT_FOG | RMF_ALPHA_TEST | RMF_FRONT_BUFFER |
+                            RMF_BLEND | RMF_LOGIC_OP | RMF_WRITE_MASK | RMF_DITHER;
+    if (HasMode(context, others) || !record) {
+        return nullptr;
+    }
+    return record->bytesPerPixel == 4 ? &StoreSpanFlat32 : record->bytesPerPixel == 2 ? &StoreSpanFlat16 : nullptr;
+}
+
 void PickSpanProcs(GLContext* context) {
     SpanProcList& list = context->raster.procs.span;
     const BufferState& buffers = context->buffers;
@@ -60,6 +72,12 @@ void PickSpanProcs(GLContext* context) {
     }
     if (HasMode(context, RMF_POLYGON_STIPPLE)) {
         AddStage(list, StippleSpan);
+    }
+    if (const FlatStore* flat = FindFlatStore(context)) {
+        AddSpanTests(context, list);
+        AddStage(list, flat->stage);
+        list.run = list.count == 1 ? flat->run : RunSpanProcs;
+        return;
     }
     if (HasMode(context, RMF_ALPHA_TEST)) {  // the colour decides before depth and stencil change
         AddColorStages(context, list);

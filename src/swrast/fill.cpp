@@ -1,4 +1,5 @@
 // Fills triangles row by row.
+#include "swrast/flat_store.h"
 #include "swrast/swrast.h"
 #include "swrast/triangle_setup.h"
 
@@ -53,8 +54,11 @@ public:
 
 private:
     void StartLeft(const Corner& from, const Corner& to, int row);
-    void FillRows(int row, int end);
-    void StepLeft();
+    void FillPart(int row, int end);
+    // Calls draw(x, y, length) for each span. Uniform ones differ in nothing but their place.
+    template <bool Uniform, class DrawSpan> void FillRows(int row, int end, DrawSpan draw);
+    template <class Pixel> void FillSolid(int row, int end);
+    void StepStart(const RowStep& step);
 
     TriangleSetup& setup;
     GLContext* context;
@@ -79,8 +83,7 @@ void Filler::StartLeft(const Corner& from, const Corner& to, int row) {
     }
 }
 
-inline void Filler::StepLeft() {
-    const RowStep& step = rowStep[left.Step()];
+inline void Filler::StepStart(const RowStep& step) {
     for (int i = setup.varying.first; i < setup.varying.end; ++i) {
         QuadAt(span.start, i) += QuadAt(step.values, i);
     }
@@ -89,18 +92,49 @@ inline void Filler::StepLeft() {
     span.stencilAddress += step.stencilBytes;
 }
 
-void Filler::FillRows(int row, int end) {
-    const auto& box = context->window.clipBox;
+template <bool Uniform, class DrawSpan> void Filler::FillRows(int row, int end, DrawSpan draw) {
+    const int firstVisible = context->window.clipBox.y0;
+    const auto visibleRows = unsigned(context->window.clipBox.y1 - firstVisible);
+    EdgeWalker from = left, to = right;
     for (; row < end; ++row) {
-        const int length = right.x - left.x;
-        if (length > 0 && row >= box.y0 && row < box.y1) {
-            span.x = left.x;
-            span.y = row;
-            span.length = length;
-            context->raster.procs.span.run(context);
+        const int length = to.x - from.x;
+        if (length > 0 && unsigned(row - firstVisible) < visibleRows) {
+            draw(from.x, row, length);
         }
-        right.Step();
-        StepLeft();
+        to.Step();
+        const bool carry = from.Step();
+        if (!Uniform) {
+            StepStart(rowStep[carry]);
+        }
+    }
+    left = from;
+    right = to;
+}
+
+// One pixel everywhere: without a call for each row.
+template <class Pixel> void Filler::FillSolid(int row, int end) {
+    const BufferRecord& record = *span.colorBuffer->record;
+    const int originX = context->window.originX, originY = context->window.originY;
+    const auto pixel = Pixel(span.flatPixel);
+    FillRows<true>(row, end, [=, address = record.address, pitch = record.pitchBytes](int x, int y, int length) {
+        FillRow(reinterpret_cast<Pixel*>(address + (y - originY) * pitch) + (x - originX), length, pixel);
+    });
+}
+
+void Filler::FillPart(int row, int end) {
+    const ContextProc& run = context->raster.procs.span.run;  // the first span may choose another
+    auto runSpan = [&](int x, int y, int length) {
+        span.x = x;
+        span.y = y;
+        span.length = length;
+        run(context);
+    };
+    if (run == StoreSpanFlat32.run) {
+        FillSolid<uint32_t>(row, end);
+    } else if (run == StoreSpanFlat16.run) {
+        FillSolid<uint16_t>(row, end);
+    } else {
+        FillRows<false>(row, end, runSpan);
     }
 }
 
@@ -124,7 +158,7 @@ void Filler::Fill() {
         } else {
             StartLeft(from, to, first);
         }
-        FillRows(first, end);
+        FillPart(first, end);
     };
     fillPart(top, middle, firstRow, middleRow);
     fillPart(middle, bottom, middleRow, endRow);

@@ -107,6 +107,7 @@ struct SpanState {
     int32_t length;
     int64_t z, zStep;
     SpanValues start, step;
+    uint32_t flatPixel;  // the start's colour as the buffer holds it, while the colour doesn't vary
     uint8_t* depthAddress;
     uint8_t* stencilAddress;  // of the byte that holds the stencil value
     float (*fragmentColors)[4];

@@ -36,6 +36,12 @@ extern const StagePair FogSpan, FogSpanNicest;
 extern const StagePair AlphaTestSpan;
 extern const StagePair DepthTestSpan;
 extern const StagePair StencilTestSpan, DepthStencilTestSpan, StencilPassSpan;
+// Shades and stores at once, where one colour replaces what is there. For pixels of 2 and of 4 bytes.
+struct FlatStore {
+    StagePair stage;
+    ContextProc run;  // for spans that have no other stage
+};
+extern const FlatStore StoreSpanFlat16, StoreSpanFlat32;
 
 extern const StagePair StippleLineRun;
 extern const StagePair ClipLineRun;

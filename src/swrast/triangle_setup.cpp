@@ -1,6 +1,7 @@
 #include "swrast/triangle_setup.h"
 
 #include "glcore/glcore.h"
+#include "swrast/color_words.h"
 #include "swrast/swrast.h"
 
 bool TriangleSetup::Place(const Vertex* a, const Vertex* b, const Vertex* c) {
@@ -80,6 +81,7 @@ void TriangleSetup::Interpolate(const Vertex* a, const Vertex* b, const Vertex* 
     }
     if (!HasMode(context, RMF_INTERP_COLOR)) {
         BufferColor(context, context->geometry.provoking, span.start.color);
+        span.flatPixel = PackPixel(*context->buffers.draw, span.start.color);
     }
     const double topZ = top->z - bottom->z, middleZ = middle->z - bottom->z;
     zDx = topZ * factors.middleY - middleZ * factors.topY;
