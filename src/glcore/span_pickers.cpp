@@ -53,7 +53,7 @@ static const FlatStore* FindFlatStore(const GLContext* context) {
     const BufferRecord* record = context->buffers.draw->record;
     const uint32_t others = RMF_INTERP_COLOR | RMF_TEXTURE | RMF_FRAGMENT_FOG | RMF_ALPHA_TEST | RMF_FRONT_BUFFER |
                             RMF_BLEND | RMF_LOGIC_OP | RMF_WRITE_MASK | RMF_DITHER;
-    if (HasMode(context, others) || !record) {
+    if (!HasMode(context, RMF_RGBA) || HasMode(context, others) || !record) {
         return nullptr;
     }
     return record->bytesPerPixel == 4 ? &StoreSpanFlat32 : record->bytesPerPixel == 2 ? &StoreSpanFlat16 : nullptr;

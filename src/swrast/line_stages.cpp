@@ -1,5 +1,5 @@
 // The runners of line runs, and the stages that follow a line's path.
-#include "swrast/dither.h"
+#include "swrast/color_words.h"
 #include "swrast/runners.h"
 #include "swrast/runs.h"
 #include "swrast/swrast.h"
@@ -156,25 +156,17 @@ template <bool Masked> static bool StoreRun(GLContext* context) {
 }
 const StagePair StoreLineRun = {StoreRun<false>, StoreRun<true>};
 
-// To the nearest integer, the even one of two.
-static uint32_t RoundComponent(float value, float maximum) {
-    constexpr float integersOnly = 12582912;  // so large that its last bit counts ones
-    return FloatBits(std::min(std::max(value, 0.0f), maximum) + integersOnly) & 0x3FFFFF;
-}
-
 struct Index8 {
     using Pixel = uint8_t;
     static Pixel Pack(const SwColorBuffer&, const float color[4], float dither) {
-        return Pixel(RoundComponent(color[0] + dither, 0x3FFFFF));
+        return Pixel(RoundComponent(color[0] + dither, 0x400000));
     }
 };
 
 struct RGB16 {
     using Pixel = uint16_t;
     static Pixel Pack(const SwColorBuffer& buffer, const float color[4], float dither) {
-        return Pixel(RoundComponent(color[0] + dither, buffer.max[0]) << buffer.redShift |
-                     RoundComponent(color[1] + dither, buffer.max[1]) << buffer.greenShift |
-                     RoundComponent(color[2] + dither, buffer.max[2]) << buffer.blueShift);
+        return Pixel(PackPixel(buffer, color, dither));
     }
 };
 

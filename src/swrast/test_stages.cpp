@@ -1,6 +1,7 @@
 // The depth and stencil tests of spans and line runs. A stencil value is a byte, in a buffer of its own or in a word of
 // the depth buffer.
 #include "swrast/corners.h"
+#include "swrast/depth_words.h"
 #include "swrast/swrast.h"
 
 // A line's cursor that also keeps to the elements of the depth and stencil buffers.
@@ -24,35 +25,68 @@ struct LineBufferCursor : LineCursor {
     }
 };
 
-// Adds the depth as it is stored.
-template <class Cursor> struct DepthCursor : Cursor {
-    const DepthRangeRecord range;
-    int64_t z, groupStep, value, valueStep;
-    int32_t left = 32;
-
-    explicit DepthCursor(GLContext* context)
-        : Cursor(context),
-          range(*static_cast<const DepthRangeRecord*>(context->buffers.depth.record->glData)),
-          z(context->raster.span.z),
-          groupStep(int64_t(uint64_t(context->raster.span.zStep) * 32)),
-          value(z >> range.shift),
-          valueStep(context->raster.span.zStep >> range.shift) {}
-    uint32_t Stored() const { return uint32_t(std::clamp<int64_t>(value, 0, range.maximum)) + range.bias; }
+// The depths of a run as a buffer of fractions holds them. Their step is cut off, so each 32 fragments start again from
+// the whole depth.
+class FractionSteps {
+public:
+    FractionSteps(const SpanState& span, DepthWords words)
+        : shift(DepthShift(words)),
+          farthest(LargestZ(words) >> shift),
+          z(span.z),
+          groupStep(int64_t(uint64_t(span.zStep) * 32)),
+          value(z >> shift),
+          step(span.zStep >> shift) {}
+    uint32_t Stored() const { return uint32_t(std::clamp<int64_t>(value, 0, farthest)); }
     void Step() {
-        Cursor::Step();
-        value = AddFixed(value, valueStep);
-        if (--left == 0) {  // the step is cut off: start again from the whole depth
+        value = AddFixed(value, step);
+        if (--left == 0) {
             left = 32;
             z = AddFixed(z, groupStep);
-            value = z >> range.shift;
+            value = z >> shift;
         }
+    }
+
+private:
+    int shift;
+    uint32_t farthest;
+    int64_t z, groupStep, value, step;
+    int left = 32;
+};
+
+// The same of a buffer of floats.
+class FloatSteps {
+public:
+    FloatSteps(const SpanState& span, DepthWords words) : words(words), z(span.z), step(span.zStep) {}
+    uint32_t Stored() const { return StoredDepth(words, ClampDepth(z)); }
+    void Step() { z = AddFixed(z, step); }
+
+private:
+    DepthWords words;
+    int64_t z, step;
+};
+
+template <class Cursor, class Steps> struct DepthCursor : Cursor {
+    Steps z;
+
+    explicit DepthCursor(GLContext* context) : Cursor(context), z(context->raster.span, context->buffers.depth.words) {}
+    void Step() {
+        Cursor::Step();
+        z.Step();
     }
 };
 
-template <class Cursor, bool Masked> static bool TestDepth(GLContext* context) {
+// Keeps the fragments for which keep(cursor, passed) is true.
+template <class Cursor, bool Masked, class Keep> static bool TestDepths(GLContext* context, Keep keep) {
     const DepthCompareProc passes = context->raster.procs.depthCompare;
-    return TestRun<Masked>(context->raster.span, DepthCursor<Cursor>(context),
-                           [=](auto& at, int) { return passes(at.Stored(), at.depth); });
+    auto test = [=](auto& at, int) { return keep(at, passes(at.z.Stored(), at.depth)); };
+    SpanState& span = context->raster.span;
+    return FloatOf(context->buffers.depth.words).exponentBits
+               ? TestRun<Masked>(span, DepthCursor<Cursor, FloatSteps>(context), test)
+               : TestRun<Masked>(span, DepthCursor<Cursor, FractionSteps>(context), test);
+}
+
+template <class Cursor, bool Masked> static bool TestDepth(GLContext* context) {
+    return TestDepths<Cursor, Masked>(context, [](auto&, bool passed) { return passed; });
 }
 
 template <class Cursor, bool Masked> static bool TestStencil(GLContext* context) {
@@ -67,12 +101,10 @@ template <class Cursor, bool Masked> static bool TestStencil(GLContext* context)
 }
 
 template <class Cursor, bool Masked> static bool TestDepthAfterStencil(GLContext* context) {
-    const DepthCompareProc passes = context->raster.procs.depthCompare;
     const SwStencilBuffer& buffer = context->buffers.stencil;
-    return TestRun<Masked>(context->raster.span, DepthCursor<Cursor>(context), [&](auto& at, int) {
-        const bool pass = passes(at.Stored(), at.depth);
-        *at.stencil = (pass ? buffer.depthPassTable : buffer.depthFailTable)[*at.stencil];
-        return pass;
+    return TestDepths<Cursor, Masked>(context, [&](auto& at, bool passed) {
+        *at.stencil = (passed ? buffer.depthPassTable : buffer.depthFailTable)[*at.stencil];
+        return passed;
     });
 }
 
