@@ -19,7 +19,6 @@ MISSING void CreateSmoothPointTexture(GLContext*) {}
 MISSING void UnpackStipple(GLContext*, const GLubyte*, PolygonStipple*) {}
 
 MISSING void PickFragmentStoreProcs(GLContext*) {}
-MISSING void PickBlendProcs(GLContext*) {}
 MISSING void ApplyDepthFlip(GLContext*) {}
 MISSING void RebuildAlphaTestTable(GLContext*) {}
 MISSING void TransformLightsToObject(GLContext*) {}

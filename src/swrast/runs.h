@@ -11,6 +11,12 @@ using Quad = float __attribute__((vector_size(16), aligned(4)));
 enum SpanQuad { ColorQuad, FogQuad, LodQuad, TexCoordQuad, SpanQuadCount = TexCoordQuad + MaxTextureUnits };
 static_assert(sizeof(SpanValues) == SpanQuadCount * sizeof(Quad));
 
+inline Quad& QuadOf(float* values) {
+    return *reinterpret_cast<Quad*>(values);
+}
+inline const Quad& QuadOf(const float* values) {
+    return *reinterpret_cast<const Quad*>(values);
+}
 inline Quad& QuadAt(SpanValues& values, int i) {
     return reinterpret_cast<Quad*>(&values)[i];
 }

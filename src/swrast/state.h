@@ -33,8 +33,11 @@ struct SwColorBuffer : SwBuffer {
     uint8_t* alphaTestTable;       // of the context; on the front buffer only
     uint32_t writeMask, keepMask;  // pixel bits that a store changes, and takes from the destination
     void (*pick)(GLContext*, SwColorBuffer*);
+    // Neighbouring pixels of a row, colours in the buffer's units. Nothing is stored where other windows lie over the
+    // buffer, and 0 is read there. Stores blend, dither, combine and mask as the state says.
+    void (*store)(SwColorBuffer*, int x, int y, int count, const float (*colors)[4]);
+    void (*fetch)(const SwColorBuffer*, int x, int y, int count, float (*colors)[4]);
     void (*storeFragment)(SwColorBuffer*, const Fragment*);
-    float* (*fetchPixel)(SwColorBuffer*, int x, int y, float color[4]);
     SpanStage storeSpan, storeSpanMasked;
     void (*clear)(SwColorBuffer*);
 };
@@ -155,7 +158,10 @@ struct LineProcList : StageList<16> {
     int32_t wideStart;  // the first stage that each row of a wide line repeats
 };
 
-using BlendProc = void (*)(GLContext*, const float source[4], const float destination[4], float out[4]);
+// Blends up to so many fragments with their pixels.
+constexpr int MaxBlendRun = 64;
+using BlendProc = void (*)(const GLContext*, const float (*source)[4], const float (*destination)[4], float (*out)[4],
+                           int count);
 
 // The procedures that the current state needs for fragments.
 struct RasterProcs {
@@ -171,9 +177,7 @@ struct RasterProcs {
     void (*applyFog)(GLContext*, Fragment*, float eyeDistance);
     void (*blendFog)(GLContext*, float out[4], const float color[4], float factor);
 
-    void (*blendFragment)(GLContext*, SwColorBuffer*, const Fragment*, float out[4]);
-    BlendProc blendPixel, blendSource, blendDestination;
-    void (*blendEquation)(GLContext*, const float destination[4], float out[4]);
+    BlendProc blend;
 
     TextureSampler unitSample[MaxTextureUnits];
     float (*lineLod)(GLContext*, int unit, float s, float t, float r, float q);

@@ -1,0 +1,323 @@
+// Colour buffers: how fragments become pixels, and pixels colours. Colours are floats from 0 to the largest value of
+// their channel.
+#include <emmintrin.h>
+
+#include "device/device.h"
+#include "swrast/buffers.h"
+#include "swrast/dither.h"
+#include "swrast/runs.h"
+#include "swrast/swrast.h"
+
+// ---- Pixels --------------------------------------------------------------------------------------------------------
+// Of 3 and 4 bytes: blue first, a channel in each. Smaller ones have their channels anywhere.
+
+template <int Bytes> static uint32_t LoadPixel(const uint8_t* address) {
+    uint32_t pixel = 0;
+    memcpy(&pixel, address, Bytes);
+    return pixel;
+}
+template <int Bytes> static void StorePixel(uint8_t* address, uint32_t pixel) {
+    memcpy(address, &pixel, Bytes);
+}
+
+// The bits of all channels; those beside them are stored as 0.
+static uint32_t ChannelBits(const SwColorBuffer& buffer) {
+    return buffer.writeMask | buffer.keepMask;
+}
+
+// Each channel goes to the nearest integer that it holds; a NaN gives 0.
+template <int Bytes> static uint32_t PackPixel(const SwColorBuffer& buffer, const float color[4], float dither) {
+    const __m128 inRange = _mm_min_ps(_mm_max_ps(_mm_loadu_ps(color), __m128{}), _mm_loadu_ps(buffer.max));
+    __m128i channels = _mm_cvttps_epi32(_mm_add_ps(inRange, _mm_set1_ps(dither + 0.5f)));
+    if (Bytes >= 3) {
+        channels = _mm_shuffle_epi32(channels, _MM_SHUFFLE(3, 0, 1, 2));
+        channels = _mm_packs_epi32(channels, channels);
+        return uint32_t(_mm_cvtsi128_si32(_mm_packus_epi16(channels, channels))) & ChannelBits(buffer);
+    }
+    uint32_t channel[4];
+    memcpy(channel, &channels, sizeof channel);
+    return channel[0] << buffer.redShift | channel[1] << buffer.greenShift | channel[2] << buffer.blueShift;
+}
+
+template <int Bytes> static Quad UnpackPixel(const SwColorBuffer& buffer, uint32_t pixel) {
+    if (Bytes >= 3) {
+        const __m128i zero = {}, bytes = _mm_cvtsi32_si128(int(pixel | ~ChannelBits(buffer)));
+        const __m128i channels = _mm_unpacklo_epi16(_mm_unpacklo_epi8(bytes, zero), zero);
+        return _mm_cvtepi32_ps(_mm_shuffle_epi32(channels, _MM_SHUFFLE(3, 0, 1, 2)));
+    }
+    auto channel = [=](int shift, int maximum) { return float(pixel >> shift & uint32_t(maximum)); };
+    return Quad{channel(buffer.redShift, buffer.redMax), channel(buffer.greenShift, buffer.greenMax),
+                channel(buffer.blueShift, buffer.blueMax), buffer.max[3]};
+}
+
+// ---- Where the window is visible -----------------------------------------------------------------------------------
+
+// Calls body(start, end) for each part of a run that lies in a rectangle of the clip list.
+template <class Body> static void ForVisibleParts(const GLContext* context, int x, int y, int count, Body body) {
+    const DrawableBuffers* drawable = context->buffers.drawable;
+    const int left = x - context->window.originX, row = y - context->window.originY;
+    for (uint32_t i = 0; i < drawable->clipRectCount; ++i) {
+        const RECT& rect = drawable->clipRects[i];
+        const int start = std::max(int(rect.left) - left, 0), end = std::min(int(rect.right) - left, count);
+        if (row >= rect.top && row < rect.bottom && start < end) {
+            body(start, end);
+        }
+    }
+}
+
+template <auto Store>
+static void StoreVisibleParts(SwColorBuffer* buffer, int x, int y, int count, const float (*colors)[4]) {
+    ForVisibleParts(buffer->context, x, y, count,
+                    [&](int start, int end) { Store(buffer, x + start, y, end - start, colors + start); });
+}
+template <auto Fetch>
+static void FetchVisibleParts(const SwColorBuffer* buffer, int x, int y, int count, float (*colors)[4]) {
+    std::fill_n(reinterpret_cast<Quad*>(colors), count, Quad{});
+    ForVisibleParts(buffer->context, x, y, count,
+                    [&](int start, int end) { Fetch(buffer, x + start, y, end - start, colors + start); });
+}
+
+// ---- Stores --------------------------------------------------------------------------------------------------------
+
+// What dithering adds to four neighbours, which then repeat.
+struct DitherRow {
+    float offsets[4] = {};
+    DitherRow(const GLContext* context, int x, int y) {
+        for (int i = 0; i < 4 && context->validation.rasterModes & RMF_DITHER; ++i) {
+            offsets[i] = DitherOffset(x + i, y);
+        }
+    }
+    float operator[](int i) const { return offsets[i & 3]; }
+};
+
+// Fragments that replace the pixels.
+template <int Bytes>
+static void StoreReplacing(SwColorBuffer* buffer, int x, int y, int count, const float (*colors)[4]) {
+    const DitherRow dither(buffer->context, x, y);
+    uint8_t* at = PixelAddress(buffer->context, *buffer, x, y);
+    for (int i = 0; i < count; ++i, at += Bytes) {
+        StorePixel<Bytes>(at, PackPixel<Bytes>(*buffer, colors[i], dither[i]));
+    }
+}
+
+// GL numbers the operations by their results for the four pairs of bits.
+static uint32_t ApplyLogicOp(GLenum operation, uint32_t source, uint32_t destination) {
+    auto when = [=](uint32_t bit) { return 0 - (operation >> bit & 1); };
+    return (source & destination & when(0)) | (source & ~destination & when(1)) | (~source & destination & when(2)) |
+           (~source & ~destination & when(3));
+}
+
+static GLenum LogicOpInUse(const GLContext* context) {
+    return context->validation.rasterModes & RMF_LOGIC_OP ? context->state.colorBuffer.logicOp : GLenum(GL_COPY);
+}
+
+// Fragments that the pixels have a say in.
+template <int Bytes>
+static void StoreCombining(SwColorBuffer* buffer, int x, int y, int count, const float (*colors)[4]) {
+    const GLContext* context = buffer->context;
+    const DitherRow dither(context, x, y);
+    const GLenum operation = LogicOpInUse(context);
+    const bool blend = context->validation.rasterModes & RMF_BLEND;
+    uint8_t* at = PixelAddress(context, *buffer, x, y);
+    float destinations[MaxBlendRun][4], blended[MaxBlendRun][4];
+    for (; count > 0; count -= MaxBlendRun, colors += MaxBlendRun) {
+        const int part = std::min(count, MaxBlendRun);
+        if (blend) {
+            for (int i = 0; i < part; ++i) {
+                QuadOf(destinations[i]) = UnpackPixel<Bytes>(*buffer, LoadPixel<Bytes>(at + i * Bytes));
+            }
+            context->raster.procs.blend(context, colors, destinations, blended, part);
+        }
+        const float(*results)[4] = blend ? blended : colors;
+        for (int i = 0; i < part; ++i, at += Bytes) {
+            const uint32_t old = LoadPixel<Bytes>(at), source = PackPixel<Bytes>(*buffer, results[i], dither[i]);
+            StorePixel<Bytes>(at,
+                              (old & buffer->keepMask) | (ApplyLogicOp(operation, source, old) & buffer->writeMask));
+        }
+    }
+}
+
+template <int Bytes>
+static void StoreIndices(SwColorBuffer* buffer, int x, int y, int count, const float (*colors)[4]) {
+    const DitherRow dither(buffer->context, x, y);
+    const GLenum operation = LogicOpInUse(buffer->context);
+    uint8_t* at = PixelAddress(buffer->context, *buffer, x, y);
+    for (int i = 0; i < count; ++i, at += Bytes) {
+        const uint32_t old = LoadPixel<Bytes>(at);
+        const auto index = Truncate<uint32_t>(colors[i][0] + (dither[i] + 0.5f));
+        StorePixel<Bytes>(at, (old & buffer->keepMask) | (ApplyLogicOp(operation, index, old) & buffer->writeMask));
+    }
+}
+
+static void StoreFragment(SwColorBuffer* buffer, const Fragment* fragment) {
+    buffer->store(buffer, fragment->x, fragment->y, 1, &fragment->color);
+}
+
+// Calls body(start, end) for each run of live fragments.
+template <class Body> static void ForLiveParts(const SpanState& span, Body body) {
+    int start = 0;
+    while (true) {
+        while (start < span.length && !IsLive(span, start)) {
+            ++start;
+        }
+        int end = start;
+        while (end < span.length && IsLive(span, end)) {
+            ++end;
+        }
+        if (start == end) {
+            return;
+        }
+        body(start, end);
+        start = end;
+    }
+}
+
+template <bool Masked> static bool StoreSpan(GLContext* context) {
+    const SpanState& span = context->raster.span;
+    SwColorBuffer* buffer = span.colorBuffer;
+    auto store = [&](int start, int end) {
+        buffer->store(buffer, span.x + start, span.y, end - start, span.fragmentColors + start);
+    };
+    if (Masked) {
+        ForLiveParts(span, store);
+    } else {
+        store(0, span.length);
+    }
+    return false;
+}
+
+// ---- Reading -------------------------------------------------------------------------------------------------------
+
+template <int Bytes> static void FetchColors(const SwColorBuffer* buffer, int x, int y, int count, float (*colors)[4]) {
+    const uint8_t* at = PixelAddress(buffer->context, *buffer, x, y);
+    for (int i = 0; i < count; ++i, at += Bytes) {
+        QuadOf(colors[i]) = UnpackPixel<Bytes>(*buffer, LoadPixel<Bytes>(at));
+    }
+}
+
+template <int Bytes>
+static void FetchIndices(const SwColorBuffer* buffer, int x, int y, int count, float (*colors)[4]) {
+    const uint8_t* at = PixelAddress(buffer->context, *buffer, x, y);
+    for (int i = 0; i < count; ++i, at += Bytes) {
+        colors[i][0] = float(LoadPixel<Bytes>(at));
+    }
+}
+
+// ---- The choice of procedures --------------------------------------------------------------------------------------
+
+// Which bits of a pixel a store changes, and which it keeps.
+static void PickMasks(const GLContext* context, SwColorBuffer* buffer) {
+    const ColorBufferState& state = context->state.colorBuffer;
+    const Visual& visual = context->visual;
+    const bool on = state.drawBuffer != GL_NONE;
+    if (!visual.rgba) {
+        const auto all = uint32_t(buffer->redMax);
+        buffer->writeMask = on ? state.indexMask & all : 0;
+        buffer->keepMask = all & ~buffer->writeMask;
+        return;
+    }
+    const uint32_t masks[4] = {visual.redMask, visual.greenMask, visual.blueMask, visual.alphaMask};
+    uint32_t all = 0, written = 0;
+    for (int i = 0; i < 4; ++i) {
+        all |= masks[i];
+        written |= on && state.colorMask[i] ? masks[i] : 0;
+    }
+    buffer->writeMask = written;
+    buffer->keepMask = all & ~written;
+}
+
+// Other windows may lie over a window's front buffer.
+template <auto Store, auto Fetch> static void Install(SwColorBuffer* buffer) {
+    const GLContext* context = buffer->context;
+    const bool covered = buffer == &context->buffers.front && !context->visual.memoryDC;
+    buffer->store = covered ? StoreVisibleParts<Store> : Store;
+    buffer->fetch = covered ? FetchVisibleParts<Fetch> : Fetch;
+}
+
+template <int Bytes> static void PickPixelProcs(const GLContext* context, SwColorBuffer* buffer) {
+    const bool combines = context->validation.rasterModes & (RMF_BLEND | RMF_LOGIC_OP) || buffer->keepMask;
+    if (!context->visual.rgba) {
+        Install<StoreIndices<Bytes>, FetchIndices<Bytes>>(buffer);
+    } else if (combines) {
+        Install<StoreCombining<Bytes>, FetchColors<Bytes>>(buffer);
+    } else {
+        Install<StoreReplacing<Bytes>, FetchColors<Bytes>>(buffer);
+    }
+}
+
+static void PickColorBufferProcs(GLContext* context, SwColorBuffer* buffer) {
+    constexpr decltype(&PickPixelProcs<1>) pick[] = {PickPixelProcs<1>, PickPixelProcs<2>, PickPixelProcs<3>,
+                                                     PickPixelProcs<4>};
+    PickMasks(context, buffer);
+    pick[buffer->record->bytesPerPixel - 1](context, buffer);
+}
+
+void FormatColorBuffer(SwColorBuffer* buffer, const GLContext* context) {
+    const Visual& visual = context->visual;
+    if (!visual.rgba) {
+        std::fill_n(buffer->max, 4, 1.0f);
+        std::fill_n(buffer->inverseMax, 4, 1.0f);
+        buffer->redMax = visual.colorBits < 31 ? (1 << visual.colorBits) - 1 : 0x7FFFFFFF;
+        buffer->writeMask = uint32_t(buffer->redMax);
+        return;
+    }
+    const uint32_t masks[4] = {visual.redMask, visual.greenMask, visual.blueMask, visual.alphaMask};
+    int32_t* shifts[4] = {&buffer->redShift, &buffer->greenShift, &buffer->blueShift, &buffer->alphaShift};
+    int32_t* maxima[4] = {&buffer->redMax, &buffer->greenMax, &buffer->blueMax, &buffer->alphaMax};
+    buffer->writeMask = 0;
+    for (int i = 0; i < 4; ++i) {
+        *shifts[i] = masks[i] ? __builtin_ctz(masks[i]) : 0;
+        *maxima[i] = masks[i] ? int32_t(masks[i] >> *shifts[i]) : 255;
+        buffer->max[i] = float(*maxima[i]);
+        buffer->inverseMax[i] = 1 / buffer->max[i];
+        buffer->writeMask |= masks[i];
+    }
+}
+
+// ---- Clears --------------------------------------------------------------------------------------------------------
+
+static uint32_t PackClearPixel(const SwColorBuffer* buffer) {
+    const ColorBufferState& state = buffer->context->state.colorBuffer;
+    if (!buffer->context->visual.rgba) {
+        return Truncate<uint32_t>(state.clearIndex);
+    }
+    auto channel = [&](int i, int shift) { return Truncate<uint32_t>(state.clearColor[i] * buffer->max[i]) << shift; };
+    return channel(0, buffer->redShift) | channel(1, buffer->greenShift) | channel(2, buffer->blueShift) |
+           (buffer->context->visual.alphaMask ? channel(3, buffer->alphaShift) : 0);
+}
+
+template <int Bytes> static void ClearPixels(SwColorBuffer* buffer, const Box& box) {
+    const uint32_t value = PackClearPixel(buffer) & buffer->writeMask, keep = buffer->keepMask;
+    const BufferRecord* record = buffer->record;
+    for (int y = box.y0; y < box.y1 && record->address; ++y) {
+        uint8_t* at = record->address + y * record->pitchBytes + box.x0 * Bytes;
+        for (int x = box.x0; x < box.x1; ++x, at += Bytes) {
+            StorePixel<Bytes>(at, (LoadPixel<Bytes>(at) & keep) | value);
+        }
+    }
+}
+
+void SwClearColor(SwColorBuffer* buffer, int x0, int y0, int x1, int y1) {
+    constexpr decltype(&ClearPixels<1>) clear[] = {ClearPixels<1>, ClearPixels<2>, ClearPixels<3>, ClearPixels<4>};
+    clear[buffer->record->bytesPerPixel - 1](buffer, {x0, y0, x1, y1});
+}
+
+static void ClearColorBuffer(SwColorBuffer* buffer) {
+    GLContext* context = buffer->context;
+    const bool front = buffer == &context->buffers.front;
+    const uint32_t mask = front ? MaskFront : MaskBack;
+    LockBuffers(context, mask);
+    const Box box = ClearBox(context);  // which the lock may have brought up to date
+    SwClearColor(buffer, box.x0, box.y0, box.x1, box.y1);
+    UnlockBuffers(context, mask);
+}
+
+void InitColorBuffer(SwColorBuffer* buffer, GLContext* context) {
+    InitSwBuffer(buffer);
+    FormatColorBuffer(buffer, context);
+    buffer->pick = PickColorBufferProcs;
+    buffer->storeFragment = StoreFragment;
+    buffer->storeSpan = StoreSpan<false>;
+    buffer->storeSpanMasked = StoreSpan<true>;
+    buffer->clear = ClearColorBuffer;
+}
