@@ -1,54 +1,10 @@
 // Colour buffers: how fragments become pixels, and pixels colours. Colours are floats from 0 to the largest value of
 // their channel.
-#include <emmintrin.h>
-
 #include "device/device.h"
 #include "swrast/buffers.h"
-#include "swrast/dither.h"
+#include "swrast/color_words.h"
 #include "swrast/runs.h"
 #include "swrast/swrast.h"
-
-// ---- Pixels --------------------------------------------------------------------------------------------------------
-// Of 3 and 4 bytes: blue first, a channel in each. Smaller ones have their channels anywhere.
-
-template <int Bytes> static uint32_t LoadPixel(const uint8_t* address) {
-    uint32_t pixel = 0;
-    memcpy(&pixel, address, Bytes);
-    return pixel;
-}
-template <int Bytes> static void StorePixel(uint8_t* address, uint32_t pixel) {
-    memcpy(address, &pixel, Bytes);
-}
-
-// The bits of all channels; those beside them are stored as 0.
-static uint32_t ChannelBits(const SwColorBuffer& buffer) {
-    return buffer.writeMask | buffer.keepMask;
-}
-
-// Each channel goes to the nearest integer that it holds; a NaN gives 0.
-template <int Bytes> static uint32_t PackPixel(const SwColorBuffer& buffer, const float color[4], float dither) {
-    const __m128 inRange = _mm_min_ps(_mm_max_ps(_mm_loadu_ps(color), __m128{}), _mm_loadu_ps(buffer.max));
-    __m128i channels = _mm_cvttps_epi32(_mm_add_ps(inRange, _mm_set1_ps(dither + 0.5f)));
-    if (Bytes >= 3) {
-        channels = _mm_shuffle_epi32(channels, _MM_SHUFFLE(3, 0, 1, 2));
-        channels = _mm_packs_epi32(channels, channels);
-        return uint32_t(_mm_cvtsi128_si32(_mm_packus_epi16(channels, channels))) & ChannelBits(buffer);
-    }
-    uint32_t channel[4];
-    memcpy(channel, &channels, sizeof channel);
-    return channel[0] << buffer.redShift | channel[1] << buffer.greenShift | channel[2] << buffer.blueShift;
-}
-
-template <int Bytes> static Quad UnpackPixel(const SwColorBuffer& buffer, uint32_t pixel) {
-    if (Bytes >= 3) {
-        const __m128i zero = {}, bytes = _mm_cvtsi32_si128(int(pixel | ~ChannelBits(buffer)));
-        const __m128i channels = _mm_unpacklo_epi16(_mm_unpacklo_epi8(bytes, zero), zero);
-        return _mm_cvtepi32_ps(_mm_shuffle_epi32(channels, _MM_SHUFFLE(3, 0, 1, 2)));
-    }
-    auto channel = [=](int shift, int maximum) { return float(pixel >> shift & uint32_t(maximum)); };
-    return Quad{channel(buffer.redShift, buffer.redMax), channel(buffer.greenShift, buffer.greenMax),
-                channel(buffer.blueShift, buffer.blueMax), buffer.max[3]};
-}
 
 // ---- Where the window is visible -----------------------------------------------------------------------------------
 

@@ -166,7 +166,7 @@ struct Index8 {
 struct RGB16 {
     using Pixel = uint16_t;
     static Pixel Pack(const SwColorBuffer& buffer, const float color[4], float dither) {
-        return Pixel(PackPixel(buffer, color, dither));
+        return Pixel(PackPixel<2>(buffer, color, dither));
     }
 };
 

@@ -81,11 +81,7 @@ void TriangleSetup::Interpolate(const Vertex* a, const Vertex* b, const Vertex* 
     }
     if (!HasMode(context, RMF_INTERP_COLOR)) {
         BufferColor(context, context->geometry.provoking, span.start.color);
-        const SwColorBuffer& buffer = *context->buffers.draw;
-        span.flatPixel = PackPixel(buffer, span.start.color);
-        if (context->visual.alphaMask) {
-            span.flatPixel |= RoundComponent(span.start.color[3], buffer.max[3]) << buffer.alphaShift;
-        }
+        span.flatPixel = PackPixel(*context->buffers.draw, span.start.color);
     }
     const double topZ = top->z - bottom->z, middleZ = middle->z - bottom->z;
     zDx = topZ * factors.middleY - middleZ * factors.topY;
