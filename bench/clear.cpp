@@ -1,11 +1,10 @@
 // A frame of a program that only clears: 640 x 480, with the engine's own work left out.
-#include <benchmark/benchmark.h>
-
 #include "gl_window.h"
+#include "measure.h"
 
 static void Clear(benchmark::State& state) {
     const GlWindow window;
-    for (auto _ : state) {
+    for (auto _ : Measure(state)) {
         glClear(GL_COLOR_BUFFER_BIT | GL_DEPTH_BUFFER_BIT);
     }
 }
@@ -15,7 +14,7 @@ static void ClearAndSwap(benchmark::State& state) {
     const GlWindow window;
     const HDC dc = wglGetCurrentDC();
     const int submissions = Sim::EscapeCount(12);
-    for (auto _ : state) {
+    for (auto _ : Measure(state)) {
         glClear(GL_COLOR_BUFFER_BIT | GL_DEPTH_BUFFER_BIT);
         SwapBuffers(dc);
     }

@@ -1,14 +1,14 @@
 // State calls, each after plain C++ that stores or computes the same: the rest is the way into the driver and what the
 // driver derives.
 #include <GL/gl.h>
-#include <benchmark/benchmark.h>
 
 #include "gl_window.h"
+#include "measure.h"
 
 static void PlainStoreOfFourFloats(benchmark::State& state) {
     float color[4];
     float red = 0;
-    for (auto _ : state) {
+    for (auto _ : Measure(state)) {
         color[0] = red;
         color[1] = 0.5f;
         color[2] = 0.25f;
@@ -22,7 +22,7 @@ BENCHMARK(PlainStoreOfFourFloats);
 static void Color4f(benchmark::State& state) {
     const GlWindow window;
     float red = 0;
-    for (auto _ : state) {
+    for (auto _ : Measure(state, "PlainStoreOfFourFloats")) {
         glColor4f(red, 0.5f, 0.25f, 1);
         red = 1 - red;
     }
@@ -33,7 +33,7 @@ static void Color4fInsideAPrimitive(benchmark::State& state) {
     const GlWindow window;
     float red = 0;
     glBegin(GL_TRIANGLES);
-    for (auto _ : state) {
+    for (auto _ : Measure(state, "PlainStoreOfFourFloats")) {
         glColor4f(red, 0.5f, 0.25f, 1);
         red = 1 - red;
     }
@@ -46,7 +46,7 @@ constexpr float Turn[16] = {0, 1, 0, 0, -1, 0, 0, 0, 0, 0, 1, 0, 0.5f, 0, 0, 1};
 // Two products: the current matrix's own, and the one with the projection.
 static void PlainMatrixProducts(benchmark::State& state) {
     float first[16], product[16];
-    for (auto _ : state) {
+    for (auto _ : Measure(state)) {
         for (int i = 0; i < 16; ++i) {
             first[i] = Turn[i];
         }
@@ -69,7 +69,7 @@ BENCHMARK(PlainMatrixProducts);
 
 static void LoadAndMultMatrix(benchmark::State& state) {
     const GlWindow window;
-    for (auto _ : state) {
+    for (auto _ : Measure(state, "PlainMatrixProducts")) {
         glLoadMatrixf(Turn);
         glMultMatrixf(Turn);
     }
@@ -80,7 +80,7 @@ BENCHMARK(LoadAndMultMatrix);
 // An empty primitive validates what each switch changed.
 static void EnableAndDisable(benchmark::State& state, GLenum cap) {
     const GlWindow window;
-    for (auto _ : state) {
+    for (auto _ : Measure(state)) {
         glEnable(cap);
         glBegin(GL_TRIANGLES);
         glEnd();
@@ -96,7 +96,7 @@ BENCHMARK_CAPTURE(EnableAndDisable, CullFace, GL_CULL_FACE);
 
 static void EnableAndDisableUnseen(benchmark::State& state) {
     const GlWindow window;
-    for (auto _ : state) {
+    for (auto _ : Measure(state)) {
         glEnable(GL_BLEND);
         glDisable(GL_BLEND);
     }

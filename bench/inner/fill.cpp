@@ -1,8 +1,7 @@
 // Squares of 512 x 512 pixels and short lines drawn by the processor, beside memset of the same pixels.
-#include <benchmark/benchmark.h>
-
 #include <cstring>
 
+#include "../measure.h"
 #include "glcore/glcore.h"
 #include "swrast/swrast.h"
 
@@ -12,13 +11,12 @@ alignas(64) static uint32_t Pixels[Size * Pitch];
 static void Memset(benchmark::State& state) {
     size_t bytes = Size * sizeof *Pixels;
     benchmark::DoNotOptimize(bytes);  // the library's memset, not an inlined one
-    for (auto _ : state) {
+    for (auto _ : Measure(state, "", Size * Size)) {
         for (int y = 0; y < Size; ++y) {
             memset(Pixels + y * Pitch, 0x55, bytes);
         }
         benchmark::ClobberMemory();
     }
-    state.SetItemsProcessed(state.iterations() * Size * Size);
 }
 BENCHMARK(Memset);
 
@@ -65,10 +63,9 @@ struct Canvas {
 
 static void FlatSquare(benchmark::State& state) {
     static Canvas canvas(0);
-    for (auto _ : state) {
+    for (auto _ : Measure(state, "Memset", Size * Size)) {
         canvas.DrawSquare();
     }
-    state.SetItemsProcessed(state.iterations() * Size * Size);
 }
 BENCHMARK(FlatSquare);
 
@@ -78,7 +75,7 @@ static void TinyTriangle(benchmark::State& state) {
         canvas.corners[i].window[0] = Origin + (i & 1 ? 2 : 0);
         canvas.corners[i].window[1] = Origin + (i & 2 ? 2 : 0);
     }
-    for (auto _ : state) {
+    for (auto _ : Measure(state)) {
         SwFillTriangle(&canvas.context, &canvas.corners[0], &canvas.corners[1], &canvas.corners[2]);
     }
 }
