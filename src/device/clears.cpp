@@ -222,7 +222,7 @@ static uint32_t* CopyClearVertices(uint32_t* out, const ClearRect& rect, float d
 // Through the vertex buffer, like everything else that the application draws.
 static void EmitClearQuad(GLContext* context, const ClearRect& rect, float depth, uint32_t color) {
     DeviceState& device = context->device;
-    HwPrimFuncs.begin[1](context, PrimNone, 6);
+    device.beginWindowPrim(context, PrimNone);
     const uint32_t vertexBytes = device.agp.vertexBytes;
     device.agp.vertexBytes = ClearVertexWords * 4;
     context->hw.sent[REG_VTX_SIZE] = Config.agpReq << 28 | ClearVertexWords << 20;

@@ -41,7 +41,7 @@ static void RunEndSequences(GLContext* context, bool immediate) {
     }
 }
 
-static void OpenInlinePacket(GLContext* context, uint32_t code, bool first) {
+static void OpenInlinePacket(GLContext* context, uint32_t code, EndPrimProc end) {
     DeviceState& device = context->device;
     CommandQueue& queue = device.queue;
     if (queue.cursor > queue.limit) {
@@ -49,13 +49,13 @@ static void OpenInlinePacket(GLContext* context, uint32_t code, bool first) {
     }
     EmitDirtyHwState(context, code);
     if (device.openState == 1) {
-        device.closeHook = HwPrimFuncs.end[first ? 0 : 1];
+        device.closeHook = end;
         WritePacketHeader(context, 0);
         queue.countWord = queue.cursor - 1;
     }
 }
 
-void EndPrimInline(GLContext* context, bool immediate) {
+static void EndPrimInline(GLContext* context, bool immediate) {
     DeviceState& device = context->device;
     CommandQueue& queue = device.queue;
     const auto count = static_cast<uint32_t>(queue.cursor - queue.countWord) - 1;
@@ -92,54 +92,6 @@ static uint32_t FormatWord(const GLContext* context) {
 static uint32_t KickWord(const AgpCommandBuffer& agp, bool indexed) {
     const auto bytes = uint32_t(agp.cursor - agp.dataStart) * 4;
     return (agp.systemMemory ? bytes << 2 : 0) | (indexed ? 1 : 0);
-}
-
-static void OpenAgpPacket(GLContext* context, uint32_t code, bool first) {
-    DeviceState& device = context->device;
-    CommandQueue& queue = device.queue;
-    AgpCommandBuffer& agp = device.agp;
-    if (queue.cursor > queue.limit || (agp.slotHeld && agp.cursor > agp.limit)) {
-        FlushCommandBuffer(context);
-    } else if (device.openState && (agp.reservedBlock != nullptr) != device.vertexBlockMode) {
-        ClosePrimitive(context);  // vertices with indices and without don't mix
-    }
-    if (!agp.slotHeld) {
-        AcquireAgpBufferSlot(context);
-        device.fullStateRequest |= SharesEngine(context);  // another process may have used the engine
-    }
-    EmitDirtyHwState(context, code);
-    if (device.openState != 1) {
-        return;
-    }
-    agp.cursor = AlignTo16(agp.cursor);
-    agp.dataStart = agp.cursor;
-    agp.indexCount = 0;
-    agp.vertexBytes = context->hw.sent[REG_VTX_SIZE] >> 18 & 0xFC;
-    agp.reservedBlock = nullptr;
-    const uint32_t setup = context->hw.sent[REG_PRIM_SETUP];
-    if (code & PrimIndexedBit) {
-        device.closeHook = EndPrimAgpIndexed;
-        WriteRegister(context, REG_VB_ADDR, DataAddress(device));
-        PadCommandBuffer16(context);
-        queue.countWord = queue.cursor;  // of the block that the end completes
-        WriteRegister(context, REG_VTX_SIZE, FormatWord(context));
-        WriteRegister(context, REG_PRIM_SETUP, setup | 0x50);
-        WriteRegister(context, REG_VB_COUNT, 0x40000000);
-        WriteRegister(context, REG_VB_KICK, 1);
-        WritePacketHeader(context, 0);
-        return;
-    }
-    device.closeHook = HwPrimFuncs.end[first ? 0 : 1];
-    WriteRegister(context, REG_VB_ADDR, DataAddress(device));
-    if (device.vertexBlockMode) {
-        agp.reservedBlock = queue.cursor;
-        agp.reservedFormat = FormatWord(context);
-        agp.reservedSetup = setup;
-        for (int i = 0; i < ReservedWords; ++i) {
-            WriteCommandWord(context, NopCommandWord);
-        }
-        agp.stagingCursor = agp.stagingMark = AlignTo16(agp.stagingCursor);
-    }
 }
 
 // Kicks a primitive of plain vertices.
@@ -180,7 +132,7 @@ static void CompleteReservedBlock(GLContext* context, uint32_t bytes) {
     context->geometry.batch.writeLimit = nullptr;  // glVertex has to look before it goes on
 }
 
-void EndPrimAgp(GLContext* context, bool immediate) {
+static void EndPrimAgp(GLContext* context, bool immediate) {
     DeviceState& device = context->device;
     AgpCommandBuffer& agp = device.agp;
     const auto bytes = uint32_t(agp.cursor - agp.dataStart) * 4;
@@ -202,7 +154,7 @@ void EndPrimAgp(GLContext* context, bool immediate) {
     RunEndSequences(context, immediate);
 }
 
-void EndPrimAgp2(GLContext* context, bool immediate) {
+static void EndPrimAgp2(GLContext* context, bool immediate) {
     DeviceState& device = context->device;
     const auto bytes = uint32_t(device.agp.cursor - device.agp.dataStart) * 4;
     device.openState = 0;
@@ -215,7 +167,7 @@ void EndPrimAgp2(GLContext* context, bool immediate) {
     PadCommandBuffer16(context);
 }
 
-void EndPrimAgpIndexed(GLContext* context, bool) {
+static void EndPrimAgpIndexed(GLContext* context, bool) {
     DeviceState& device = context->device;
     CommandQueue& queue = device.queue;
     uint32_t* block = queue.countWord;
@@ -235,6 +187,54 @@ void EndPrimAgpIndexed(GLContext* context, bool) {
     RunEndSequences(context, false);
 }
 
+static void OpenAgpPacket(GLContext* context, uint32_t code, EndPrimProc end) {
+    DeviceState& device = context->device;
+    CommandQueue& queue = device.queue;
+    AgpCommandBuffer& agp = device.agp;
+    if (queue.cursor > queue.limit || (agp.slotHeld && agp.cursor > agp.limit)) {
+        FlushCommandBuffer(context);
+    } else if (device.openState && (agp.reservedBlock != nullptr) != device.vertexBlockMode) {
+        ClosePrimitive(context);  // vertices with indices and without don't mix
+    }
+    if (!agp.slotHeld) {
+        AcquireAgpBufferSlot(context);
+        device.fullStateRequest |= SharesEngine(context);  // another process may have used the engine
+    }
+    EmitDirtyHwState(context, code);
+    if (device.openState != 1) {
+        return;
+    }
+    agp.cursor = AlignTo16(agp.cursor);
+    agp.dataStart = agp.cursor;
+    agp.indexCount = 0;
+    agp.vertexBytes = context->hw.sent[REG_VTX_SIZE] >> 18 & 0xFC;
+    agp.reservedBlock = nullptr;
+    const uint32_t setup = context->hw.sent[REG_PRIM_SETUP];
+    if (code & PrimIndexedBit) {
+        device.closeHook = EndPrimAgpIndexed;
+        WriteRegister(context, REG_VB_ADDR, DataAddress(device));
+        PadCommandBuffer16(context);
+        queue.countWord = queue.cursor;  // of the block that the end completes
+        WriteRegister(context, REG_VTX_SIZE, FormatWord(context));
+        WriteRegister(context, REG_PRIM_SETUP, setup | 0x50);
+        WriteRegister(context, REG_VB_COUNT, 0x40000000);
+        WriteRegister(context, REG_VB_KICK, 1);
+        WritePacketHeader(context, 0);
+        return;
+    }
+    device.closeHook = end;
+    WriteRegister(context, REG_VB_ADDR, DataAddress(device));
+    if (device.vertexBlockMode) {
+        agp.reservedBlock = queue.cursor;
+        agp.reservedFormat = FormatWord(context);
+        agp.reservedSetup = setup;
+        for (int i = 0; i < ReservedWords; ++i) {
+            WriteCommandWord(context, NopCommandWord);
+        }
+        agp.stagingCursor = agp.stagingMark = AlignTo16(agp.stagingCursor);
+    }
+}
+
 // ---- Begin procedures ----------------------------------------------------------------------------------------------
 
 // The software draws a class in fallback, once the engine is done.
@@ -246,43 +246,26 @@ static bool FallsBack(GLContext* context, uint32_t code) {
     return true;
 }
 
-void BeginPrimInline(GLContext* context, uint32_t code, int) {
+template <void Open(GLContext*, uint32_t code, EndPrimProc end), EndPrimProc End>
+static void BeginPrim(GLContext* context, uint32_t code) {
     if (!FallsBack(context, code)) {
-        OpenInlinePacket(context, code, true);
-    }
-}
-
-void BeginPrimInline2(GLContext* context, uint32_t code, int) {
-    if (!FallsBack(context, code)) {
-        OpenInlinePacket(context, code, false);
-    }
-}
-
-void BeginPrimAgp(GLContext* context, uint32_t code, int) {
-    if (!FallsBack(context, code)) {
-        OpenAgpPacket(context, code, true);
-    }
-}
-
-void BeginPrimAgp2(GLContext* context, uint32_t code, int) {
-    if (!FallsBack(context, code)) {
-        OpenAgpPacket(context, code, false);
+        Open(context, code, End);
     }
 }
 
 // ---- End sequences -------------------------------------------------------------------------------------------------
 
-void EmitFlushMarker1024(GLContext* context) {
+static void EmitFlushMarker1024(GLContext* context) {
     for (int i = 0; i < 4; ++i) {
         WriteRegister(context, REG_SYNC, 2);
     }
 }
 
-void EmitFlushMarker2048(GLContext* context) {
+static void EmitFlushMarker2048(GLContext* context) {
     WriteRegister(context, REG_SYNC, 3);
 }
 
-void EmitFlushToggle1024(GLContext* context) {
+static void EmitFlushToggle1024(GLContext* context) {
     const uint32_t enable0 = context->hw.sent[REG_ENABLE0], enable1 = context->hw.sent[REG_ENABLE1];
     WriteRegister(context, REG_ENABLE1, enable1 | 0x208000);
     WriteRegister(context, REG_ENABLE1, enable1);
@@ -292,13 +275,33 @@ void EmitFlushToggle1024(GLContext* context) {
     WriteRegister(context, REG_ENABLE0, enable0);
 }
 
-void EmitFlushToggle2048(GLContext* context) {
+static void EmitFlushToggle2048(GLContext* context) {
     const uint32_t enable0 = context->hw.sent[REG_ENABLE0];
     WriteRegister(context, REG_ENABLE1, context->hw.sent[REG_ENABLE1]);
     for (int i = 0; i < 4; ++i) {
         WriteRegister(context, REG_ENABLE0, enable0 | 0x200040);
     }
     WriteRegister(context, REG_ENABLE0, enable0);
+}
+
+// ---- The chip's procedures -----------------------------------------------------------------------------------------
+
+HwPrimFuncTable HwPrimFuncs = {Nop, Nop, 0};
+
+void SelectHwPrimFuncs(GLContext* context) {
+    DeviceState& device = context->device;
+    const bool buffer = Chosen.commandMode == 2;
+    if (ChipFamily == 1024) {
+        HwPrimFuncs = {EmitFlushMarker1024, EmitFlushToggle1024, buffer ? 0x4000u : 0x4080u};
+    } else if (ChipFamily == 2048) {
+        HwPrimFuncs = {EmitFlushMarker2048, EmitFlushToggle2048, 0};
+    } else {
+        device.beginObjectPrim = device.beginWindowPrim = Nop;
+        return;
+    }
+    device.beginObjectPrim = buffer ? BeginPrim<OpenAgpPacket, EndPrimAgp> : BeginPrim<OpenInlinePacket, EndPrimInline>;
+    device.beginWindowPrim =
+        buffer ? BeginPrim<OpenAgpPacket, EndPrimAgp2> : BeginPrim<OpenInlinePacket, EndPrimInline>;
 }
 
 // ---- Close and submit ----------------------------------------------------------------------------------------------

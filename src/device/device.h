@@ -57,20 +57,14 @@ void WritePacketHeader(GLContext* context, uint32_t count);
 void PadCommandBuffer8(GLContext* context);
 void PadCommandBuffer16(GLContext* context);
 
-// What opens and ends a primitive, in two sets for two kinds of callers.
-void BeginPrimInline(GLContext* context, uint32_t code, int count);
-void BeginPrimInline2(GLContext* context, uint32_t code, int count);
-void BeginPrimAgp(GLContext* context, uint32_t code, int count);
-void BeginPrimAgp2(GLContext* context, uint32_t code, int count);
-void EndPrimInline(GLContext* context, bool immediate);
-void EndPrimAgp(GLContext* context, bool immediate);
-void EndPrimAgp2(GLContext* context, bool immediate);
-void EndPrimAgpIndexed(GLContext* context, bool immediate);
-// The end sequences of the two chip families.
-void EmitFlushMarker1024(GLContext* context);
-void EmitFlushMarker2048(GLContext* context);
-void EmitFlushToggle1024(GLContext* context);
-void EmitFlushToggle2048(GLContext* context);
+// What follows a primitive, by chip family; on older chips nothing does.
+struct HwPrimFuncTable {
+    ContextProc endSequenceA, endSequenceB;
+    uint32_t setupBits;  // in every primitive's setup word
+};
+extern HwPrimFuncTable HwPrimFuncs;
+// Fills the table, and gives a context the procedures that open its primitives.
+void SelectHwPrimFuncs(GLContext* context);
 
 // Where the 16-bit indices of a primitive go whose vertices glVertex writes itself.
 uint32_t* IndicesOfPrimitive(GLContext* context);

@@ -256,7 +256,7 @@ void InitEngine3D(GLContext* context) {
     SendImage(context, context->hw.built);
     context->hw.sent = context->hw.built;
 
-    SelectHwPrimFuncs();
+    SelectHwPrimFuncs(context);
     BuildArrayLayoutLookup();
     HwPrimFuncs.endSequenceA(context);
     HwPrimFuncs.endSequenceB(context);

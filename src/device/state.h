@@ -131,7 +131,7 @@ enum HwPrimCode : uint8_t {
     PrimSyncBit = 4,     // owes an end sequence when closed
 };
 
-using BeginPrimProc = void (*)(GLContext*, uint32_t code, int count);
+using BeginPrimProc = void (*)(GLContext*, uint32_t code);
 using EndPrimProc = void (*)(GLContext*, bool immediate);
 
 // What a context carries of its chip: the way to the engine and the state of the open primitive.
@@ -162,6 +162,7 @@ struct DeviceState {
 
     uint8_t openState;  // 0 nothing open, 1 opened by the last begin, 2 the same primitive goes on
     uint8_t openCode;
-    BeginPrimProc beginPrim[2];
-    EndPrimProc closeHook;  // ends the open primitive
+    BeginPrimProc beginObjectPrim;  // of vertices that the chip transforms
+    BeginPrimProc beginWindowPrim;  // of vertices that the driver has transformed
+    EndPrimProc closeHook;          // ends the open primitive
 };

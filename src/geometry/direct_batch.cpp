@@ -26,7 +26,7 @@ static void OpenPrimitive(GLContext* context) {
     AgpCommandBuffer& agp = device.agp;
     ImmediateBatch& batch = context->geometry.batch;
     device.vertexBlockMode = true;
-    device.beginPrim[0](context, context->hw.primCodes[ClassOfMode(context->geometry.mode)], 0);
+    device.beginObjectPrim(context, context->hw.primCodes[ClassOfMode(context->geometry.mode)]);
     device.vertexBlockMode = false;
     device.writeCursor = Config.directAGP ? &agp.cursor : &agp.stagingCursor;
     batch.first = uint32_t(agp.cursor - agp.dataStart) / VertexWords(context);

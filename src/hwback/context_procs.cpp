@@ -20,6 +20,4 @@ void InstallHwContextProcs(GLContext* context) {
     procs.pickTriangles = PickHwTriangleProcs;
     procs.pickDrawBuffer = PickDrawBufferProcsHw;
     procs.pickDepth = ValidateHwDepthState;
-    context->device.beginPrim[0] = HwPrimFuncs.begin[0];
-    context->device.beginPrim[1] = HwPrimFuncs.begin[1];
 }

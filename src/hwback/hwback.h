@@ -3,17 +3,7 @@
 
 #include "context/context.h"
 
-// ---- The chip's procedures -----------------------------------------------------------------------------------------
-
-// One set for the process, by chip family and command mode. Older chips have none: their slots do nothing.
-struct HwPrimFuncTable {
-    BeginPrimProc begin[2];
-    EndPrimProc end[2];
-    ContextProc endSequenceA, endSequenceB;
-    uint32_t setupBits;  // in every primitive's setup word
-};
-extern HwPrimFuncTable HwPrimFuncs;
-void SelectHwPrimFuncs();
+// ---- The chip's context --------------------------------------------------------------------------------------------
 
 // Gives a context the procedures that draw by the chip; one on a memory device context keeps the software's.
 void InstallHwContextProcs(GLContext* context);

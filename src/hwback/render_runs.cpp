@@ -103,7 +103,7 @@ void RenderQuadStripAsTrisFlat(GLContext* context, Vertex* a, Vertex* b, Vertex*
 // A trailing primitive that lacks vertices isn't drawn.
 
 static void OpenRun(GLContext* context, uint32_t code, Vertex* v, int count) {
-    context->device.beginPrim[0](context, code, 0);
+    context->device.beginObjectPrim(context, code);
     if (context->hw.vertexStageOn) {
         TransformHwVertices(context, v, count);
     }
