@@ -5,6 +5,7 @@
 
 #include "context/context.h"
 #include "device/escapes.h"
+#include "device/surfaces.h"
 #include "texture/texture.h"
 
 int QueueContextCount;
@@ -265,6 +266,7 @@ void ReleaseCommandQueue(GLContext* context) {
             ReleaseProcessTextures();
         }
     }
+    ReleaseTexelStaging(context);
     FreeAgpBuffers(device.agp);
     CloseSharedQueueBlock(context);
     free(device.queue.allocation);

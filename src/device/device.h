@@ -81,6 +81,35 @@ bool SharesEngine(const GLContext* context);  // more than one process is regist
 // When the window's buffers were made anew: forgets the commands that name the old ones, and learns the new size.
 void TakeUpNewBuffers(GLContext* context);
 
+// ---- Texture memory ------------------------------------------------------------------------------------------------
+
+struct IDirectDraw;
+// The process's object for texture surfaces, at the normal cooperative level; null when the system has none.
+IDirectDraw* GetTextureDDraw();
+void ReportDDrawError(const char* text, HRESULT error);
+// False after a failure, which is reported.
+bool CheckDDraw(HRESULT result, const char* text);
+// Makes every buffer of a window anew, after the display mode changed or another program had the screen; and brings the
+// contexts on it back in step. Takes the process lock, which comes before the drawable's.
+void RestoreDrawableSurfaces(DrawableBuffers* buffers);
+
+// The chip's address of locked AGP surface memory, 0 when it has none.
+uint32_t GetAgpPhysicalAddress(GLContext* context, const void* address);
+// Blocks of at least `size` bytes, in AGP memory or else in video memory. A free fails while others hold the surface.
+bool AllocSurfaceMemory(GLContext* context, SurfaceMemoryBlock* block, uint32_t size, bool inAgp);
+bool FreeSurfaceMemory(SurfaceMemoryBlock* block);
+
+// A rectangle of texels on its way into a texture surface in video memory.
+struct TexelCopy {
+    const void* surface;  // its address when it was locked
+    uint32_t pitch;
+    int x, y, width, height;
+    int bytesPerTexel;
+};
+// Has the engine copy texels in the order of the command stream. Answers where the caller writes them at once, row
+// after row without gaps; null when the engine can't: finish it then, and write to the surface.
+uint8_t* CopyTexels(GLContext* context, const TexelCopy& copy);
+
 // ---- Dumps ---------------------------------------------------------------------------------------------------------
 
 extern uint32_t FrameCounter;  // swaps of the process

@@ -6,7 +6,6 @@
 static HMODULE Library;
 static IDirectDraw7* PrimaryDDraw;
 static IDirectDraw* TextureDDraw;
-static int TextureDDrawCount;
 
 // ---- Errors --------------------------------------------------------------------------------------------------------
 
@@ -124,6 +123,13 @@ void ReportDDrawError(const char* text, HRESULT error) {
     WglMessage(message);
 }
 
+bool CheckDDraw(HRESULT result, const char* text) {
+    if (result != DD_OK) {
+        ReportDDrawError(text, result);
+    }
+    return result == DD_OK;
+}
+
 void FatalSurfaceError(HRESULT error) {
     if (error == DDERR_OUTOFVIDEOMEMORY) {
         MessageBoxA(GetDesktopWindow(),
@@ -139,6 +145,17 @@ template <class Proc> static Proc FindProc(const char* name) {
     return reinterpret_cast<Proc>(reinterpret_cast<void*>(GetProcAddress(Library, name)));
 }
 
+static void CreateTextureDDraw() {
+    using CreateProc = HRESULT(WINAPI*)(GUID*, IDirectDraw**, IUnknown*);
+    auto create = FindProc<CreateProc>("DirectDrawCreate");
+    const HRESULT result = create ? create(nullptr, &TextureDDraw, nullptr) : DDERR_UNSUPPORTED;
+    if (!CheckDDraw(result, "DDraw: Texture Object Allocate: Create")) {
+        TextureDDraw = nullptr;
+        return;
+    }
+    TextureDDraw->SetCooperativeLevel(nullptr, DDSCL_NORMAL);
+}
+
 bool AttachDirectDraw(uint32_t) {
     using CreateProc = HRESULT(WINAPI*)(GUID*, void**, REFIID, IUnknown*);
     Library = LoadLibraryA("DDRAW.DLL");
@@ -148,12 +165,15 @@ bool AttachDirectDraw(uint32_t) {
         return false;
     }
     PrimaryDDraw = static_cast<IDirectDraw7*>(object);
-    AcquireTextureDDraw();
+    CreateTextureDDraw();
     return true;
 }
 
 bool DetachDirectDraw(uint32_t) {
-    ReleaseTextureDDraw();
+    if (TextureDDraw) {
+        TextureDDraw->Release();
+        TextureDDraw = nullptr;
+    }
     if (PrimaryDDraw) {
         PrimaryDDraw->Release();
         PrimaryDDraw = nullptr;
@@ -167,29 +187,6 @@ bool DetachDirectDraw(uint32_t) {
 
 IDirectDraw7* GetPrimaryDDraw() {
     return PrimaryDDraw;
-}
-
-IDirectDraw* AcquireTextureDDraw() {
-    ++TextureDDrawCount;
-    if (!TextureDDraw) {
-        using CreateProc = HRESULT(WINAPI*)(GUID*, IDirectDraw**, IUnknown*);
-        auto create = FindProc<CreateProc>("DirectDrawCreate");
-        const HRESULT result = create ? create(nullptr, &TextureDDraw, nullptr) : DDERR_UNSUPPORTED;
-        if (!CheckDDraw(result, "DDraw: Texture Object Allocate: Create")) {
-            TextureDDraw = nullptr;
-        }
-    }
-    return TextureDDraw;
-}
-
-void ReleaseTextureDDraw() {
-    if (ExclusiveFlipMode) {
-        PrimaryDDraw->SetCooperativeLevel(nullptr, DDSCL_NORMAL);
-    }
-    if (TextureDDrawCount && --TextureDDrawCount == 0 && TextureDDraw) {
-        TextureDDraw->Release();
-        TextureDDraw = nullptr;
-    }
 }
 
 IDirectDraw* GetTextureDDraw() {

@@ -36,7 +36,5 @@ bool VynExtEscGetAgpBuffer(GLContext* context, uint32_t size, AgpMapRequest* buf
 uint32_t VynExtEscGetEngIo(GLContext* context);
 bool MapAgpBuffer(AgpMapRequest* request);
 
-// The chip's address of AGP surface memory, 0 when it has none.
-uint32_t GetAgpPhysicalAddress(GLContext* context, const void* address);
 // The primary surface's offset in video memory.
 uint32_t VynExtEscGetVmBase();

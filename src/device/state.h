@@ -6,6 +6,7 @@
 
 struct DrawableRecord;
 struct IDirectDrawClipper;
+struct IDirectDrawSurface;
 struct IDirectDrawSurface7;
 
 // How the elements of a depth buffer hold a depth: as a fraction of the depth range, or as the chip's unsigned float of
@@ -112,6 +113,22 @@ struct AgpCommandBuffer {
     uint32_t indexCount;
 };
 
+// A block of memory that the processor writes and the chip reads; without a surface it is empty.
+struct SurfaceMemoryBlock {
+    IDirectDrawSurface* surface;
+    uint8_t* address;
+    uint32_t chipAddress;  // in video memory the offset from its first byte
+    uint32_t size;
+    bool inAgp;
+};
+
+// Where texels wait for the 2D engine to copy them into textures.
+struct TexelStaging {
+    SurfaceMemoryBlock memory;
+    uint32_t used;  // bytes that the engine may still have to read
+    bool refused;   // there is no such memory: nobody asks again
+};
+
 struct SharedQueueBlock;
 
 // What the next primitive opened will be; also names the setup word and vertex format that it takes.
@@ -155,6 +172,7 @@ struct DeviceState {
     Vertex* scratchVertices;
     CommandQueue queue;
     AgpCommandBuffer agp;
+    TexelStaging staging;
     HANDLE sharedMutex, sharedMapping;
     SharedQueueBlock* shared;
     bool sharedIsPrivate;  // no other process sees the block

@@ -11,19 +11,6 @@
 bool AttachDirectDraw(uint32_t threadId);
 bool DetachDirectDraw(uint32_t threadId);
 IDirectDraw7* GetPrimaryDDraw();
-// A second object for textures, made at its first use.
-IDirectDraw* AcquireTextureDDraw();
-void ReleaseTextureDDraw();
-IDirectDraw* GetTextureDDraw();
-
-void ReportDDrawError(const char* text, HRESULT error);
-// False after a failure, which is reported.
-inline bool CheckDDraw(HRESULT result, const char* text) {
-    if (result != DD_OK) {
-        ReportDDrawError(text, result);
-    }
-    return result == DD_OK;
-}
 [[noreturn]] void FatalSurfaceError(HRESULT error);
 
 // ---- The primary surface -------------------------------------------------------------------------------------------
@@ -71,15 +58,16 @@ void FreeDrawableBuffers(DrawableRecord* drawable);
 
 // Gives a drawable and its contexts the colours of the display mode, when that changed.
 void FollowDisplayMode(DrawableBuffers* buffers);
-// Makes every buffer anew, after the display mode changed or another program had the screen; and brings the contexts on
-// the drawable back in step. Takes the process lock, which comes before the drawable's.
-void RestoreDrawableSurfaces(DrawableBuffers* buffers);
 
 // ---- Presenting ----------------------------------------------------------------------------------------------------
 
 bool DDrawSwapBuffers(DrawableRecord* drawable);
 bool CopyBackToFront(DrawableRecord* drawable);
 void UpdateClipList(DrawableBuffers* buffers);
+
+// ---- Texel copies --------------------------------------------------------------------------------------------------
+
+void ReleaseTexelStaging(GLContext* context);
 
 // ---- Supersampling -------------------------------------------------------------------------------------------------
 
