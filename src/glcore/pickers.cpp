@@ -52,7 +52,6 @@ void PickFogProcs(GLContext* context) {
                                         : context->state.fog.mode == GL_LINEAR ? ComputeFogFactorLinear
                                                                                : ComputeFogFactor;
     context->raster.procs.applyFog = on ? ApplyFog : nullptr;
-    context->raster.procs.blendFog = on ? BlendFogColorRGBA : nullptr;
 }
 
 static TexGenProc FindTexGenProc(const GLContext* context, int unit) {
@@ -107,7 +106,7 @@ static PointProc FindPointProc(const GLContext* context) {
     if (context->state.enable.bits & EnablePointSmooth) {
         return SwRenderPointAntialiased;
     }
-    const bool fog = HasMode(context, RMF_FRAGMENT_FOG);
+    const bool fog = FindFogMethod(context) != FogMethod::None;
     if (HasMode(context, RMF_TEXTURE)) {
         return fog ? SwRenderPointTexFog : SwRenderPointTex;
     }
@@ -154,9 +153,7 @@ static TriangleProc FindTriangleProc(const GLContext* context) {
 void PickTriangleProcs(GLContext* context) {
     DeriveFacing(context);
     RasterProcs& raster = context->raster.procs;
-    raster.fillUnfogged = context->state.enable.bits & EnablePolygonSmooth ? SwFillTriangleAntialiased : SwFillTriangle;
-    const bool flatFog = HasMode(context, RMF_VERTEX_FOG) && !HasMode(context, RMF_SMOOTH);
-    raster.fill = flatFog ? SwFillTriangleVertexFog : raster.fillUnfogged;
+    raster.fill = context->state.enable.bits & EnablePolygonSmooth ? SwFillTriangleAntialiased : SwFillTriangle;
     InstallLazily<TriangleProc>(context->geometry.procs.triangle, FindTriangleProc(context), LazyRenderTriangle);
 }
 

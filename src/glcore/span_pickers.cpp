@@ -21,17 +21,13 @@ template <int N> static void AddStage(StageList<N>& list, StagePair stage) {
 }
 
 template <int N> static void AddColorStages(const GLContext* context, StageList<N>& list) {
-    const bool smooth = HasMode(context, RMF_INTERP_COLOR);
-    if (HasMode(context, RMF_RGBA)) {
-        AddStage(list, smooth ? ShadeSpanSmoothRGBA : ShadeSpanFlatRGBA);
-    } else {
-        AddStage(list, smooth ? ShadeSpanSmoothIndex : ShadeSpanFlatIndex);
-    }
+    AddStage(list, HasMode(context, RMF_INTERP_COLOR) ? ShadeSpanSmooth : ShadeSpanFlat);
     if (HasMode(context, RMF_TEXTURE)) {
         AddStage(list, TextureSpan);
     }
-    if (HasMode(context, RMF_FRAGMENT_FOG)) {
-        AddStage(list, context->state.hint.fog == GL_NICEST ? FogSpanNicest : FogSpan);
+    const FogMethod fog = FindFogMethod(context);
+    if (fog >= FogMethod::Factors) {
+        AddStage(list, fog == FogMethod::Distances ? FogSpanNicest : FogSpan);
     }
 }
 
@@ -165,10 +161,6 @@ void PickLineProcs(GLContext* context) {
             raster.lineRun.run = Nop;
         } else {
             BuildLineStages(context, raster.lineRun);
-        }
-        if (HasMode(context, RMF_VERTEX_FOG) && !HasMode(context, RMF_SMOOTH)) {
-            raster.lineUnfogged = real;
-            real = SwRenderLineVertexFog;
         }
     }
     raster.triangleEdges = SwRenderTriangleEdges;

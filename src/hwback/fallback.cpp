@@ -36,7 +36,7 @@ void ChooseHwPrimFallback(GLContext* context) {
     const bool conformance = context->applicationId == AppConformTest && !(context->appPatchFlags & PatchNoFallback);
     uint32_t& modes = context->validation.rasterModes;
     if (conformance && modes & RMF_FRAGMENT_FOG) {
-        modes = (modes & ~uint32_t(RMF_FRAGMENT_FOG)) | RMF_VERTEX_FOG;  // for the points
+        modes = (modes & ~uint32_t(RMF_FRAGMENT_FOG)) | RMF_VERTEX_FOG | RMF_INTERP_COLOR;  // for the points
         context->validation.dirtyGroups |= DIRTY_GENERIC;
         hw.fallback[PrimPoints] = true;
     }

@@ -90,7 +90,8 @@ void ValidateHwFog(GLContext* context) {
         return;
     }
     if (validation.rasterModes & RMF_FRAGMENT_FOG && LacksPixelDistance(context)) {
-        validation.rasterModes = (validation.rasterModes & ~uint32_t(RMF_FRAGMENT_FOG)) | RMF_VERTEX_FOG;
+        validation.rasterModes =
+            (validation.rasterModes & ~uint32_t(RMF_FRAGMENT_FOG)) | RMF_VERTEX_FOG | RMF_INTERP_COLOR;
     }
     const bool vertexFog = validation.rasterModes & RMF_VERTEX_FOG;
     validation.rasterModes |= vertexFog ? RMF_HW_VERTEX_FOG : 0u;

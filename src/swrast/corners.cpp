@@ -50,13 +50,13 @@ VaryingQuads::VaryingQuads(const GLContext* context)
     : first(HasMode(context, RMF_INTERP_COLOR) ? ColorQuad : FogQuad), end(FogQuad) {
     if (HasMode(context, RMF_TEXTURE)) {
         end = TexCoordQuad + context->textures.activeCount;
-    } else if (HasMode(context, RMF_FRAGMENT_FOG)) {
+    } else if (FindFogMethod(context) >= FogMethod::Factors) {
         end = LodQuad;
     }
 }
 
-void BufferColor(const GLContext* context, const Vertex* vertex, float out[4]) {
-    const float *primary = vertex->colors[0], *secondary = vertex->colors[2];
+void BufferColor(const GLContext* context, const float (*colors)[4], float out[4]) {
+    const float *primary = colors[0], *secondary = colors[2];
     const ColorScales& scales = context->colorScales;
     const bool sum = HasMode(context, RMF_COLOR_SUM) && !HasMode(context, RMF_TEXTURE);
     for (int i = 0; i < 4; ++i) {
@@ -69,13 +69,15 @@ float FogFactorOf(GLContext* context, const Vertex* vertex) {
     return vertex->flags & VertexFog ? vertex->fog : context->geometry.procs.fogFactor(context, vertex);
 }
 
-void FillCornerValues(GLContext* context, const Vertex* vertex, Corner& corner) {
+void FillCornerValues(GLContext* context, const Vertex* vertex, const float (*colors)[4], Corner& corner) {
     if (HasMode(context, RMF_INTERP_COLOR)) {
-        BufferColor(context, vertex, corner.values.color);
+        BufferColor(context, colors, corner.values.color);
     }
-    if (HasMode(context, RMF_FRAGMENT_FOG)) {
-        corner.values.fog[0] =
-            context->state.hint.fog == GL_NICEST ? FogDistance(context, vertex) : FogFactorOf(context, vertex);
+    switch (FindFogMethod(context)) {
+        case FogMethod::None: break;
+        case FogMethod::Vertices: BlendBufferFog(context, corner.values.color, FogFactorOf(context, vertex)); break;
+        case FogMethod::Factors: corner.values.fog[0] = FogFactorOf(context, vertex); break;
+        case FogMethod::Distances: corner.values.fog[0] = FogDistance(context, vertex); break;
     }
     if (HasMode(context, RMF_TEXTURE)) {
         const float weight = HasMode(context, RMF_PERSPECTIVE) ? vertex->inverseW : 1;

@@ -18,15 +18,15 @@ struct VaryingQuads {
     int first, end;
     explicit VaryingQuads(const GLContext* context);
 };
-// Fills in what varies, all but the levels of detail.
-void FillCornerValues(GLContext* context, const Vertex* vertex, Corner& corner);
+// Fills in what varies, all but the levels of detail. The colours may be another vertex's.
+void FillCornerValues(GLContext* context, const Vertex* vertex, const float (*colors)[4], Corner& corner);
 float FogFactorOf(GLContext* context, const Vertex* vertex);
 // Depth as fragments have it.
 inline uint32_t ClampDepth(int64_t z) {
     return uint32_t(std::clamp<int64_t>(z, 0, 0xFFFFFFFF));
 }
-// The colour that a vertex brings to the colour buffer.
-void BufferColor(const GLContext* context, const Vertex* vertex, float out[4]);
+// Brings a vertex's colours (Vertex::colors) into the units of the colour buffer.
+void BufferColor(const GLContext* context, const float (*colors)[4], float out[4]);
 
 // Points the span at the depth and stencil of its first fragment, as far as they are tested.
 void AddressSpan(GLContext* context, int x, int y);

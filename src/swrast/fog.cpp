@@ -1,4 +1,5 @@
 // Fog: the factors of vertices and distances, and colours blended with the fog by them.
+#include "glcore/glcore.h"
 #include "swrast/runs.h"
 #include "swrast/swrast.h"
 
@@ -35,28 +36,33 @@ float ComputeFogFactorLinear(GLContext* context, const Vertex* vertex) {
 
 // ---- Colours -------------------------------------------------------------------------------------------------------
 
-static void BlendFog(const GLContext* context, float out[4], const float color[4], const float fogColor[3],
-                     float factor) {
-    if (!context->visual.rgba) {
-        out[0] = color[0] + (1 - factor) * context->state.fog.index;
-        return;
+FogMethod FindFogMethod(const GLContext* context) {
+    if (HasMode(context, RMF_FRAGMENT_FOG)) {
+        return context->state.hint.fog == GL_NICEST ? FogMethod::Distances : FogMethod::Factors;
     }
-    for (int i = 0; i < 3; ++i) {
-        out[i] = factor * color[i] + (1 - factor) * fogColor[i];
+    if (!HasMode(context, RMF_VERTEX_FOG)) {
+        return FogMethod::None;
     }
-    out[3] = color[3];
-}
-
-void BlendFogColorRGBA(GLContext* context, float out[4], const float color[4], float factor) {
-    BlendFog(context, out, color, context->state.fog.color, factor);
+    if (HasMode(context, RMF_TEXTURE)) {  // fog lies over the texture
+        return FogMethod::Factors;
+    }
+    const bool lightingFogs = !context->visual.rgba && HasMode(context, RMF_SMOOTH);
+    return lightingFogs ? FogMethod::None : FogMethod::Vertices;
 }
 
 void BlendBufferFog(const GLContext* context, float color[4], float factor) {
-    BlendFog(context, color, color, context->state.fog.bufferColor, factor);
+    const FogState& fog = context->state.fog;
+    if (!context->visual.rgba) {
+        color[0] += (1 - factor) * fog.index;
+        return;
+    }
+    for (int i = 0; i < 3; ++i) {
+        color[i] = factor * color[i] + (1 - factor) * fog.bufferColor[i];
+    }
 }
 
 void FogBufferColor(const GLContext* context, float color[4], float value) {
-    const bool distance = context->state.hint.fog == GL_NICEST;
+    const bool distance = FindFogMethod(context) == FogMethod::Distances;
     BlendBufferFog(context, color, distance ? DistanceFactor(context->state.fog, value) : ClampFactor(value));
 }
 

@@ -70,8 +70,9 @@ static void Interpolate(GLContext* context, Segment& segment, const Vertex* a, c
     auto& [first, second] = segment.ends;
     const VaryingQuads varying(context);
     if (varying.first < varying.end) {
-        FillCornerValues(context, a, first);
-        FillCornerValues(context, b, second);
+        const Vertex* firstColor = HasMode(context, RMF_SMOOTH) ? a : b;
+        FillCornerValues(context, a, firstColor->colors, first);
+        FillCornerValues(context, b, b->colors, second);
         if (HasMode(context, RMF_TEXTURE)) {
             context->raster.line.first = a;
             context->raster.line.second = b;
@@ -86,7 +87,7 @@ static void Interpolate(GLContext* context, Segment& segment, const Vertex* a, c
         QuadAt(span.start, i) = QuadAt(first.values, i) + step * (i == ColorQuad ? 0 : offset);
     }
     if (!HasMode(context, RMF_INTERP_COLOR)) {
-        BufferColor(context, b, span.start.color);
+        BufferColor(context, b->colors, span.start.color);
     }
     const double zStep = (second.z - first.z) * inverse;
     span.zStep = Truncate<int64_t>(zStep);
@@ -137,23 +138,6 @@ void SwRenderLine(GLContext* context, Vertex* a, Vertex* b) {
     context->raster.span.length = count;
     context->raster.line.rows = width;
     context->raster.procs.lineRun.run(context);
-}
-
-// The flat colour varies after all: each end has fog of its own.
-void SwRenderLineVertexFog(GLContext* context, Vertex* a, Vertex* b) {
-    const float(*flat)[4] = b->colors;
-    Vertex* const ends[] = {a, b};
-    float(*former[2])[4];
-    float colors[2][3][4] = {};  // for each end, its secondary colour in the third place
-    for (int i = 0; i < 2; ++i) {
-        BlendFogColorRGBA(context, colors[i][0], flat[0], ends[i]->fog);
-        former[i] = ends[i]->colors;
-        ends[i]->colors = colors[i];
-    }
-    context->raster.procs.lineUnfogged(context, a, b);
-    for (int i = 0; i < 2; ++i) {
-        ends[i]->colors = former[i];
-    }
 }
 
 // ---- Smooth lines --------------------------------------------------------------------------------------------------

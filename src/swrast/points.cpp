@@ -3,16 +3,16 @@
 #include "swrast/corners.h"
 #include "swrast/swrast.h"
 
-template <bool Textured, bool Fogged> static void ColorPoint(GLContext* context, const Vertex* vertex, float out[4]) {
-    BufferColor(context, vertex, out);
-    if (Textured) {
+static inline void ColorPoint(GLContext* context, const Vertex* vertex, bool textured, bool fogged, float out[4]) {
+    BufferColor(context, vertex->colors, out);
+    if (textured) {
         constexpr float lod[MaxTextureUnits] = {1, 1, 1, 1};
         context->raster.procs.textureFragment(context, out, vertex->texCoord, lod);
         for (int i = 0; i < 3 && HasMode(context, RMF_COLOR_SUM); ++i) {
             out[i] += vertex->colors[2][i] * context->colorScales.toBuffer[i];
         }
     }
-    if (Fogged) {
+    if (fogged) {
         BlendBufferFog(context, out, FogFactorOf(context, vertex));
     }
 }
@@ -38,7 +38,7 @@ template <bool Textured, bool Fogged> static void RenderPoint(GLContext* context
         return;
     }
     Fragment fragment = {.z = ClampDepth(Truncate<int64_t>(center.z))};
-    ColorPoint<Textured, Fogged>(context, vertex, fragment.color);
+    ColorPoint(context, vertex, Textured, Fogged, fragment.color);
     const int size = context->state.point.integerSize;
     const float toMiddle = size % 2 == 0 ? 0.5f : 0;  // an even square stands on a corner between pixels
     const double x = std::floor(center.x + toMiddle) - size / 2, y = std::floor(center.y + toMiddle) - size / 2;
@@ -90,9 +90,8 @@ static void RenderDisc(GLContext* context, const Vertex* vertex, float size) {
         return;
     }
     Fragment whole = {.z = ClampDepth(Truncate<int64_t>(center.z))};
-    const bool textured = HasMode(context, RMF_TEXTURE), fogged = HasMode(context, RMF_FRAGMENT_FOG);
-    (textured ? (fogged ? ColorPoint<true, true> : ColorPoint<true, false>)
-              : (fogged ? ColorPoint<false, true> : ColorPoint<false, false>))(context, vertex, whole.color);
+    const bool fogged = FindFogMethod(context) != FogMethod::None;
+    ColorPoint(context, vertex, HasMode(context, RMF_TEXTURE), fogged, whole.color);
     const float radius = size * 0.5f, x = center.x, y = center.y;
     ForVisiblePixels(context, std::floor(x - radius), std::floor(y - radius), std::floor(x + radius) + 1,
                      std::floor(y + radius) + 1, [&](int column, int row) {

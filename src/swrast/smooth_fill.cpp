@@ -117,7 +117,7 @@ bool SmoothFiller::DrawFringe(int x, int y) {
     if (HasMode(context, RMF_TEXTURE)) {
         context->raster.procs.textureFragment(context, fragment.color, span.start.texCoord, span.start.lod);
     }
-    if (HasMode(context, RMF_FRAGMENT_FOG)) {
+    if (FindFogMethod(context) >= FogMethod::Factors) {
         FogBufferColor(context, fragment.color, span.start.fog[0]);
     }
     CoverFragment(context, fragment.color, coverage.part);

@@ -38,22 +38,18 @@ const StagePair StippleSpan = {Stipple<false>, Stipple<true>};
 
 // ---- Colours -------------------------------------------------------------------------------------------------------
 
-template <int Components, bool Smooth> static bool Shade(GLContext* context) {
+// An index is the first of four components; the others do no harm.
+template <bool Smooth> static bool Shade(GLContext* context) {
     SpanState& span = context->raster.span;
-    float color[Components];
-    std::copy_n(span.start.color, Components, color);
-    for (int i = 0; i < span.length; ++i) {
-        for (int component = 0; component < Components; ++component) {
-            span.fragmentColors[i][component] = color[component];
-            color[component] += Smooth ? span.step.color[component] : 0;
-        }
+    Quad color = QuadAt(span.start, ColorQuad);
+    const Quad step = Smooth ? QuadAt(span.step, ColorQuad) : Quad{};
+    for (int i = 0; i < span.length; ++i, color += step) {
+        reinterpret_cast<Quad&>(span.fragmentColors[i]) = color;
     }
     return false;
 }
-const StagePair ShadeSpanSmoothRGBA = {Shade<4, true>, Shade<4, true>};
-const StagePair ShadeSpanFlatRGBA = {Shade<4, false>, Shade<4, false>};
-const StagePair ShadeSpanSmoothIndex = {Shade<1, true>, Shade<1, true>};
-const StagePair ShadeSpanFlatIndex = {Shade<1, false>, Shade<1, false>};
+const StagePair ShadeSpanSmooth = {Shade<true>, Shade<true>};
+const StagePair ShadeSpanFlat = {Shade<false>, Shade<false>};
 
 template <bool Masked> static bool Texture(GLContext* context) {
     SpanState& span = context->raster.span;

@@ -167,15 +167,13 @@ using BlendProc = void (*)(const GLContext*, const float (*source)[4], const flo
 struct RasterProcs {
     SpanProcList span;
     LineProcList lineRun;
-    LineProc lineUnfogged;
-    TriangleProc trianglePoints, triangleEdges, fill, fillUnfogged;
+    TriangleProc trianglePoints, triangleEdges, fill;
     void (*storeFragment)(SwColorBuffer*, const Fragment*);
     void (*storeFragmentColor)(SwColorBuffer*, const Fragment*);
     void (*storePixel)(SwColorBuffer*, const Fragment*);  // of pixel rectangles
     bool (*depthCompare)(uint32_t stored, void* element);
 
     void (*applyFog)(GLContext*, Fragment*, float eyeDistance);
-    void (*blendFog)(GLContext*, float out[4], const float color[4], float factor);
 
     BlendProc blend;
 

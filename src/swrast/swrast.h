@@ -14,7 +14,6 @@ void SwRenderPointAntialiasedVertexSize(GLContext*, Vertex*);  // as the vertex 
 
 void SwRenderLine(GLContext*, Vertex*, Vertex*);
 void SwRenderLineAntialiased(GLContext*, Vertex*, Vertex*);
-void SwRenderLineVertexFog(GLContext*, Vertex*, Vertex*);
 
 void SwRenderTriangleSmooth(GLContext*, Vertex*, Vertex*, Vertex*);
 void SwRenderTriangleFlat(GLContext*, Vertex*, Vertex*, Vertex*);
@@ -23,14 +22,13 @@ void SwRenderTriangleEdges(GLContext*, Vertex*, Vertex*, Vertex*);
 void SwRenderTrianglePoints(GLContext*, Vertex*, Vertex*, Vertex*);
 void SwFillTriangle(GLContext*, Vertex*, Vertex*, Vertex*);
 void SwFillTriangleAntialiased(GLContext*, Vertex*, Vertex*, Vertex*);
-void SwFillTriangleVertexFog(GLContext*, Vertex*, Vertex*, Vertex*);
 void DiscardTriangle(GLContext*, Vertex*, Vertex*, Vertex*);
 
 // ---- Stages of spans and line runs ---------------------------------------------------------------------------------
 
 extern const StagePair ClipSpanToClipBox;
 extern const StagePair StippleSpan;
-extern const StagePair ShadeSpanSmoothRGBA, ShadeSpanFlatRGBA, ShadeSpanSmoothIndex, ShadeSpanFlatIndex;
+extern const StagePair ShadeSpanSmooth, ShadeSpanFlat;
 extern const StagePair TextureSpan;
 extern const StagePair FogSpan, FogSpanNicest;
 extern const StagePair AlphaTestSpan;
@@ -66,11 +64,13 @@ float ComputeFogFactorLinear(GLContext*, const Vertex*);
 float FogDistance(const GLContext*, const Vertex*);
 // Puts a fragment's coverage into its alpha, or into the low bits of its index.
 void CoverFragment(const GLContext*, float color[4], float coverage);
-// Fogs a colour in the buffer's units by a factor; and by what spans interpolate, the distance with a GL_NICEST hint.
+// Where colours meet the fog: at the vertices, or at each fragment by what spans interpolate.
+enum class FogMethod : uint8_t { None, Vertices, Factors, Distances };
+FogMethod FindFogMethod(const GLContext*);
+// Fogs a colour in the buffer's units by a factor, and by a fragment's factor or distance.
 void BlendBufferFog(const GLContext*, float color[4], float factor);
 void FogBufferColor(const GLContext*, float color[4], float value);
 void ApplyFog(GLContext*, Fragment*, float eyeDistance);
-void BlendFogColorRGBA(GLContext*, float out[4], const float color[4], float factor);
 
 void SampleTextureOneFilter(GLContext*, TextureObject*, int unit, float color[4], float s, float t, float r,
                             float rho2);

@@ -68,9 +68,9 @@ void TriangleSetup::Interpolate(const Vertex* a, const Vertex* b, const Vertex* 
 
     SpanState& span = context->raster.span;
     if (varying.first < varying.end) {
-        FillCornerValues(context, a, corners[0]);
-        FillCornerValues(context, b, corners[1]);
-        FillCornerValues(context, c, corners[2]);
+        FillCornerValues(context, a, a->colors, corners[0]);
+        FillCornerValues(context, b, b->colors, corners[1]);
+        FillCornerValues(context, c, c->colors, corners[2]);
         for (int i = varying.first; i < varying.end; ++i) {
             FindSlopes(*this, factors, slopes, i);
         }
@@ -80,7 +80,7 @@ void TriangleSetup::Interpolate(const Vertex* a, const Vertex* b, const Vertex* 
         span.step = slopes.dx;
     }
     if (!HasMode(context, RMF_INTERP_COLOR)) {
-        BufferColor(context, context->geometry.provoking, span.start.color);
+        BufferColor(context, context->geometry.provoking->colors, span.start.color);
         span.flatPixel = PackPixel(*context->buffers.draw, span.start.color);
     }
     const double topZ = top->z - bottom->z, middleZ = middle->z - bottom->z;

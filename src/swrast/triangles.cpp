@@ -85,20 +85,3 @@ void SwRenderTrianglePoints(GLContext* context, Vertex* a, Vertex* b, Vertex* c)
         }
     }
 }
-
-// The flat colour varies after all: each corner has fog of its own.
-void SwFillTriangleVertexFog(GLContext* context, Vertex* a, Vertex* b, Vertex* c) {
-    const float(*flat)[4] = context->geometry.provoking->colors;
-    Vertex* const corners[] = {a, b, c};
-    float(*former[3])[4];
-    float colors[3][3][4] = {};  // for each corner, its secondary colour in the third place
-    for (int i = 0; i < 3; ++i) {
-        BlendFogColorRGBA(context, colors[i][0], flat[0], corners[i]->fog);
-        former[i] = corners[i]->colors;
-        corners[i]->colors = colors[i];
-    }
-    context->raster.procs.fillUnfogged(context, a, b, c);
-    for (int i = 0; i < 3; ++i) {
-        corners[i]->colors = former[i];
-    }
-}

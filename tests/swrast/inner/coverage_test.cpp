@@ -38,6 +38,7 @@ protected:
         context->raster.span.fragmentColors = colors;
         context->raster.span.maskWords = mask;
         context->buffers.draw = &context->buffers.back;
+        context->buffers.back.record = &record;
         context->buffers.back.storeFragment = TakeDown;
         context->raster.procs.storeFragment = TakeDown;
         context->buffers.back.storeSpan = StoreSpan;
@@ -93,6 +94,7 @@ protected:
     std::unique_ptr<GLContext> context = std::make_unique<GLContext>();
     uint32_t modes = 0;
     Vertex ends[3] = {};
+    BufferRecord record = {.bytesPerPixel = 3};
     uint32_t mask[MaxSpan / 32];
     float colors[MaxSpan][4];
     Pixels drawn;
