@@ -18,9 +18,6 @@ MISSING void UpdatePolygonStippleTexture(GLContext*) {}
 MISSING void CreateSmoothPointTexture(GLContext*) {}
 MISSING void UnpackStipple(GLContext*, const GLubyte*, PolygonStipple*) {}
 
-MISSING void PickFragmentStoreProcs(GLContext*) {}
-MISSING void ApplyDepthFlip(GLContext*) {}
-MISSING void RebuildAlphaTestTable(GLContext*) {}
 MISSING void TransformLightsToObject(GLContext*) {}
 MISSING void PickClipInterpProcs(GLContext*) {}
 MISSING void ValidateVertexArrays(GLContext*) {}
@@ -68,9 +65,6 @@ MISSING float ComputeRhoPolygon(GLContext*, int, const SpanSlopes&, float, float
     return 0;
 }
 MISSING void StorePixelFragment(SwColorBuffer*, const Fragment*) {}
-MISSING DepthCompareProc FindDepthCompareProc(int) {
-    return Nop;
-}
 MISSING bool IsTextureComplete(GLContext*, TextureObject*) {
     return false;
 }

@@ -161,7 +161,7 @@ static void SetupContextBuffersHw(GLContext* context) {
         }
     }
     if (visual.hasStencil) {
-        InitStencilBuffer(&buffers.stencil, visual.depthBits != 16);
+        InitStencilBuffer(&buffers.stencil);
     }
 }
 

@@ -21,7 +21,7 @@ static void InstallDepthAndStencil(DrawableBuffers* buffers) {
         InstallCoarseZBufferProcs(&buffers->coarseZ, buffers, visual.depthBits);
         InstallCoarseZBufferProcs(&buffers->stereoCoarseZ, buffers, visual.depthBits);
     }
-    if (visual.hasStencil && visual.depthBits == 24) {
+    if (visual.hasStencil && visual.depthBits > 16) {
         InstallPackedStencilProcs(buffers);
     } else if (visual.hasStencil) {
         InstallColorBufferProcs(&buffers->stencil, buffers, visual.stencilBits);
@@ -61,9 +61,11 @@ bool SetupDibBuffers(DrawableRecord* drawable) {
         InstallMemoryBufferProcs(&buffers->accum, buffers, AccumBits(visual));
     }
     if (visual.hasDepth) {
-        InstallDibBufferProcs(&buffers->depth, buffers, visual.depthBits);
+        InstallDibBufferProcs(&buffers->depth, buffers, visual.depthBits > 16 ? 32 : visual.depthBits);
     }
-    if (visual.hasStencil) {
+    if (visual.hasStencil && visual.depthBits > 16) {
+        InstallPackedStencilProcs(buffers);
+    } else if (visual.hasStencil) {
         InstallDibBufferProcs(&buffers->stencil, buffers, visual.stencilBits);
     }
     return true;

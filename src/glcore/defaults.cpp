@@ -74,8 +74,8 @@ bool InitGenericContextObjects(GLContext* context) {
     return Allocate(context, context->stacks.base, size_t(limits.attribStackDepth)) &&
            Allocate(context, context->stacks.clientBase, size_t(limits.clientAttribStackDepth)) &&
            Allocate(context, select.names, size_t(limits.nameStackDepth)) &&
-           Allocate(context, span.fragmentColors, MaxSpan) && Allocate(context, span.maskWords, MaxSpan / 32) && InitTextureState(context) && InitProgramState(context) &&
-           InitListState(context);
+           Allocate(context, span.fragmentColors, MaxSpan) && Allocate(context, span.maskWords, MaxSpan / 32) &&
+           InitTextureState(context) && InitProgramState(context) && InitListState(context);
 }
 
 // ---- Defaults of the state groups ----------------------------------------------------------------------------------
@@ -189,16 +189,13 @@ static float FloatStepAt(float origin) {
 
 static void InitScales(GLContext* context) {
     ColorScales& scales = context->colorScales;
-    const SwColorBuffer& front = context->buffers.front;
     for (int i = 0; i < 4; ++i) {
         scales.inverse[i] = 1 / scales.scale[i];
-        scales.toBuffer[i] = front.max[i] / scales.scale[i];
     }
+    FollowColorFormat(context);
     scales.inverseDepthScale = 1 / scales.depthScale;
     scales.depthToBuffer = float(context->buffers.depth.zMax) / scales.depthScale;
     context->window.epsilon = FloatStepAt(context->window.originXF);
-    context->raster.alphaTableSize = 256;
-    context->raster.alphaToIndex = 255 / front.max[3];
 }
 
 // The clipper makes its vertices here.
@@ -269,7 +266,6 @@ void FreeContextData(GLContext* context) {
     SpanState& span = context->raster.span;
     Release(context, span.fragmentColors);
     Release(context, span.maskWords);
-    Release(context, context->buffers.front.alphaTestTable);
     Release(context, context->strings.extensions);
     Release(context, context->geometry.clipPool);
     FreeMatrixStacks(context);

@@ -10,8 +10,7 @@
 
 // Spans leave depth and stencil alone, but nothing passes: the whole list is spared.
 static bool DepthNeverPasses(const GLContext* context) {
-    return HasMode(context, RMF_DEPTH) && !HasMode(context, RMF_STENCIL) &&
-           context->buffers.depth.depthFunc == GL_NEVER;
+    return HasMode(context, RMF_DEPTH) && !HasMode(context, RMF_STENCIL) && context->state.depth.func == GL_NEVER;
 }
 
 template <int N> static void AddStage(StageList<N>& list, StagePair stage) {
@@ -204,20 +203,9 @@ void PickDrawBufferProcs(GLContext* context) {
 // ---- Depth test ----------------------------------------------------------------------------------------------------
 
 void PickDepthTestProc(GLContext* context) {
-    if (!HasMode(context, RMF_DEPTH)) {
-        return;
+    if (HasMode(context, RMF_DEPTH)) {
+        PickDepthCompare(context);
     }
-    ApplyDepthFlip(context);
-    SwDepthBuffer& depth = context->buffers.depth;
-    const int bits = context->visual.depthBits;
-    const int index = int(depth.depthFunc - GL_NEVER) + (context->state.depth.writeMask ? 0 : 8) +
-                      (bits > 24   ? 32
-                       : bits > 16 ? 16
-                                   : 0);
-    if (context->visual.hasDepth) {
-        depth.pickTest(context, &depth, index);
-    }
-    context->raster.procs.depthCompare = FindDepthCompareProc(index);
 }
 
 // ---- Pixel rectangles ----------------------------------------------------------------------------------------------

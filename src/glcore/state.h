@@ -132,6 +132,7 @@ struct StencilState {
     GLenum func;
     uint16_t clear, reference, valueMask, writeMask;
     GLenum fail, depthFail, depthPass;
+    bool operator==(const StencilState&) const = default;
 };
 
 struct ViewportState {

@@ -193,12 +193,12 @@ static void ValidateBuffers(GLContext* context) {
     if (context->visual.hasStencil) {
         buffers.stencil.validate(context);
     }
+    BuildAlphaTestTable(context);
     context->procs.pickFragmentStore(context);
 }
 
 void PreparePixelCommand(GLContext* context) {
     context->procs.finishEngine(context);
-    RebuildAlphaTestTable(context);
     ValidateBuffers(context);
     PickTextureProcs(context);
     PickBlendProcs(context);
@@ -229,9 +229,6 @@ void ValidateAndPickProcs(GLContext* context) {
         procs.pickClipInterp(context);
         procs.pickShadeModel(context);
         procs.pickBitmap(context);
-        if (context->validation.dirtyTables & DIRTY_ALPHA_TABLE) {
-            RebuildAlphaTestTable(context);
-        }
     }
     ValidateHwPlacement(context);
     if (dirty & (DIRTY_DEPTH | DIRTY_BLEND)) {

@@ -64,12 +64,6 @@ void SetDepthRange(GLContext* context, double zNear, double zFar) {
     ViewportState& viewport = context->state.viewport;
     viewport.zNear = zNear = std::clamp(zNear, 0.0, 1.0);
     viewport.zFar = zFar = std::clamp(zFar, 0.0, 1.0);
-    const BufferRecord* depth = context->buffers.depth.record;
-    const auto* range = depth ? static_cast<const DepthRangeRecord*>(depth->glData) : nullptr;
-    if (range && range->mirrored) {
-        zNear = 1 - zNear;
-        zFar = 1 - zFar;
-    }
     context->window.scale[2] = float((zFar - zNear) * 0.5 * context->colorScales.depthScale);
     context->window.center[2] = float((zNear + zFar) * 0.5 * context->colorScales.depthScale);
 }

@@ -10,7 +10,7 @@ static bool BuffersMissing(const GLContext* context) {
     const GLenum drawn = context->state.colorBuffer.drawBuffer;
     const uint32_t modes = context->validation.rasterModes;
     const bool toFront = drawn == GL_FRONT || drawn == GL_FRONT_AND_BACK;
-    const bool toBack = drawn == GL_BACK || (drawn == GL_FRONT_AND_BACK && context->visual.doubleBuffer);
+    const bool toBack = drawn != GL_FRONT && context->visual.doubleBuffer;  // for GL_NONE the chip still has an address
     const uint32_t needed = (toFront ? MaskFront : 0u) | (toBack ? MaskBack : 0u) |
                             (modes & RMF_DEPTH ? MaskDepth : 0u) | (modes & RMF_STENCIL ? MaskStencil : 0u);
     return needed & ~context->buffers.drawable->mask;

@@ -206,6 +206,9 @@ static void PickColorBufferProcs(GLContext* context, SwColorBuffer* buffer) {
                                                      PickPixelProcs<4>};
     PickMasks(context, buffer);
     pick[buffer->record->bytesPerPixel - 1](context, buffer);
+    if (context->state.colorBuffer.drawBuffer == GL_NONE) {
+        buffer->store = Nop;  // nor is the buffer locked then
+    }
 }
 
 void FormatColorBuffer(SwColorBuffer* buffer, const GLContext* context) {

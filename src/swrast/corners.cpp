@@ -39,8 +39,7 @@ void AddressSpan(GLContext* context, int x, int y) {
         span.depthAddress = PixelAddress(context, buffers.depth, x, y);
     }
     if (HasMode(context, RMF_STENCIL)) {
-        const int packed = buffers.stencil.record == buffers.depth.record ? 3 : 0;  // the top byte of the word
-        span.stencilAddress = PixelAddress(context, buffers.stencil, x, y) + packed;
+        span.stencilAddress = StencilAddress(context, x, y);
     }
 }
 

@@ -1,44 +1,76 @@
-// Depth buffers: the tests of fragments, and clears by the processor.
+// Depth buffers: the tests of fragments, reading, and clears by the processor.
 #include "device/device.h"
 #include "swrast/buffers.h"
 #include "swrast/depth_words.h"
+#include "swrast/runs.h"
 #include "swrast/swrast.h"
 
-static void FreeDepthRangeRecord(BufferRecord* record) {
-    WglFree(record->glData);
-    record->glData = nullptr;
-    record->freeGLData = nullptr;
+// ---- Tests ---------------------------------------------------------------------------------------------------------
+
+template <GLenum Function> static bool Passes(uint32_t depth, uint32_t stored) {
+    switch (Function) {
+        case GL_LESS: return depth < stored;
+        case GL_EQUAL: return depth == stored;
+        case GL_LEQUAL: return depth <= stored;
+        case GL_GREATER: return depth > stored;
+        case GL_NOTEQUAL: return depth != stored;
+        case GL_GEQUAL: return depth >= stored;
+        default: return Function == GL_ALWAYS;
+    }
 }
 
-static bool MarkDepthRangeStale(SwBuffer* buffer) {
-    if (buffer->record && buffer->record->glData) {
-        static_cast<DepthRangeRecord*>(buffer->record->glData)->needsFullClear = true;
+template <class Element, uint32_t Mask, bool Writes, GLenum Function>
+static bool CompareDepth(uint32_t depth, void* address) {
+    auto& element = *static_cast<Element*>(address);
+    const bool passes = Passes<Function>(depth, element & Mask);
+    if (Writes && passes) {
+        element = Element((element & ~Mask) | depth);
     }
-    return true;
+    return passes;
 }
 
-static void AttachDepthBuffer(SwBuffer* buffer, BufferRecord* record, GLContext* context) {
-    AttachSwBuffer(buffer, record, context);
-    if (!record->glData) {
-        record->glData = WglMalloc(sizeof(DepthRangeRecord));
-        record->freeGLData = FreeDepthRangeRecord;
-    }
-    if (auto* range = static_cast<DepthRangeRecord*>(record->glData)) {
-        const DepthWords words = static_cast<SwDepthBuffer*>(buffer)->words;
-        *range = {.shift = uint32_t(DepthShift(words)),
-                  .maximum = LargestZ(words) >> DepthShift(words),
-                  .needsFullClear = true};
+// By function, in GL's order.
+template <class Element, uint32_t Mask, bool Writes> constexpr DepthCompareProc Compares[] = {
+    CompareDepth<Element, Mask, Writes, GL_NEVER>,   CompareDepth<Element, Mask, Writes, GL_LESS>,
+    CompareDepth<Element, Mask, Writes, GL_EQUAL>,   CompareDepth<Element, Mask, Writes, GL_LEQUAL>,
+    CompareDepth<Element, Mask, Writes, GL_GREATER>, CompareDepth<Element, Mask, Writes, GL_NOTEQUAL>,
+    CompareDepth<Element, Mask, Writes, GL_GEQUAL>,  CompareDepth<Element, Mask, Writes, GL_ALWAYS>,
+};
+template <class Element, uint32_t Mask> static DepthCompareProc FindCompare(const DepthState& state) {
+    return (state.writeMask ? Compares<Element, Mask, true> : Compares<Element, Mask, false>)[state.func - GL_NEVER];
+}
+
+void PickDepthCompare(GLContext* context) {
+    const DepthState& state = context->state.depth;
+    const DepthWords words = context->buffers.depth.words;
+    context->raster.procs.depthCompare = words == DepthWords::Integer16 ? FindCompare<uint16_t, 0xFFFF>(state)
+                                         : HasStencil(words)            ? FindCompare<uint32_t, 0xFFFFFF>(state)
+                                                                        : FindCompare<uint32_t, 0xFFFFFFFF>(state);
+}
+
+bool TestDepthAt(GLContext* context, int x, int y, uint32_t z) {
+    const SwDepthBuffer& buffer = context->buffers.depth;
+    return context->raster.procs.depthCompare(StoredDepth(buffer.words, z), PixelAddress(context, buffer, x, y));
+}
+
+void FetchDepths(const SwDepthBuffer* buffer, int x, int y, int count, float* depths) {
+    const uint8_t* at = PixelAddress(buffer->context, *buffer, x, y);
+    const int bytes = buffer->record->bytesPerPixel;
+    for (int i = 0; i < count; ++i, at += bytes) {
+        depths[i] = float(DecodeDepth(buffer->words, bytes == 2 ? Load<uint16_t>(at) : Load<uint32_t>(at)));
     }
 }
+
+// ---- Clears --------------------------------------------------------------------------------------------------------
 
 void SwClearDepth(SwDepthBuffer* buffer, int x0, int y0, int x1, int y1) {
-    const uint32_t value = EncodeDepth(buffer->words, buffer->context->state.depth.clear);
+    const uint32_t depth = EncodeDepth(buffer->words, buffer->context->state.depth.clear);
+    const uint32_t keep = ~DepthMask(buffer->words);
+    const Box box = {x0, y0, x1, y1};
     if (buffer->record->bytesPerPixel == 2) {
-        ForEachElement<uint16_t>(buffer->record, Box{x0, y0, x1, y1}, [=](uint16_t) { return uint16_t(value); });
+        ForEachElement<uint16_t>(buffer->record, box, [=](uint16_t) { return uint16_t(depth); });
     } else {
-        const uint32_t keep = buffer->keepMask, depth = value & ~keep;
-        ForEachElement<uint32_t>(buffer->record, Box{x0, y0, x1, y1},
-                                 [=](uint32_t old) { return (old & keep) | depth; });
+        ForEachElement<uint32_t>(buffer->record, box, [=](uint32_t old) { return (old & keep) | depth; });
     }
 }
 
@@ -52,6 +84,8 @@ static void ClearDepthBuffer(SwDepthBuffer* buffer) {
     SwClearDepth(buffer, box.x0, box.y0, box.x1, box.y1);
     UnlockBuffers(context, MaskDepth);
 }
+
+// ---- Formats -------------------------------------------------------------------------------------------------------
 
 // The depth fraction of one polygon-offset unit: at least a step of the stored depths near the far plane.
 static float OffsetUnit(DepthWords words) {
@@ -67,16 +101,11 @@ static float OffsetUnit(DepthWords words) {
 void FormatDepthBuffer(SwDepthBuffer* buffer, DepthWords words) {
     buffer->words = words;
     buffer->zMax = LargestZ(words);
-    buffer->keepMask = ~DepthMask(words);
     buffer->offsetUnit = OffsetUnit(words);
 }
 
 void InitDepthBuffer(SwDepthBuffer* buffer, DepthWords words) {
     InitSwBuffer(buffer);
-    buffer->update = MarkDepthRangeStale;
-    buffer->attach = AttachDepthBuffer;
-    buffer->pickTest = Nop;
     buffer->clear = ClearDepthBuffer;
-    buffer->depthFunc = GL_LESS;
     FormatDepthBuffer(buffer, words);
 }

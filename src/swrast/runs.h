@@ -51,6 +51,12 @@ inline uint8_t* PixelAddress(const GLContext* context, const SwBuffer& buffer, i
     return buffer.record->address + ByteStep(buffer, x - window.originX, y - window.originY);
 }
 
+// The byte that holds the stencil value: the top one of a depth buffer's word, or one of its own.
+inline uint8_t* StencilAddress(const GLContext* context, int x, int y) {
+    const SwStencilBuffer& buffer = context->buffers.stencil;
+    return PixelAddress(context, buffer, x, y) + (buffer.record->bytesPerPixel - 1);
+}
+
 // Walks along a row through the depth and stencil buffers.
 struct SpanCursor {
     uint8_t *depth, *stencil;

@@ -70,12 +70,9 @@ const StagePair TextureSpan = {Texture<false>, Texture<true>};
 // ---- Alpha test ----------------------------------------------------------------------------------------------------
 
 template <bool Masked> static bool TestAlpha(GLContext* context) {
-    const RasterState& raster = context->raster;
-    const uint8_t* passes = context->buffers.front.alphaTestTable;
-    const float toLevel = raster.alphaToIndex, highest = float(raster.alphaTableSize - 1);
-    return TestRun<Masked>(context->raster.span, ColumnCursor(), [&](ColumnCursor, int i) {
-        const float level = std::max(0.0f, raster.span.fragmentColors[i][3] * toLevel);  // 0 for a NaN
-        return passes[int(std::min(level, highest))] != 0;
-    });
+    SpanState& span = context->raster.span;
+    const AlphaTestTable& test = context->raster.alphaTest;
+    return TestRun<Masked>(span, ColumnCursor(),
+                           [&](ColumnCursor, int i) { return test.Passes(span.fragmentColors[i][3]); });
 }
 const StagePair AlphaTestSpan = {TestAlpha<false>, TestAlpha<true>};

@@ -2,6 +2,7 @@
 #pragma once
 
 #include "device/state.h"
+#include "glcore/state.h"
 #include "texture/state.h"
 
 constexpr int MaxSpan = 2080;  // the width of the largest viewport, and what rounding adds at both ends
@@ -30,7 +31,6 @@ struct SwColorBuffer : SwBuffer {
     int32_t redMax, greenMax, blueMax, alphaMax;  // of the stored channels; redMax is the index mask in index mode
     float max[4], inverseMax[4];                  // R, G, B, A
     int32_t redShift, greenShift, blueShift, alphaShift;
-    uint8_t* alphaTestTable;       // of the context; on the front buffer only
     uint32_t writeMask, keepMask;  // pixel bits that a store changes, and takes from the destination
     void (*pick)(GLContext*, SwColorBuffer*);
     // Neighbouring pixels of a row, colours in the buffer's units. Nothing is stored where other windows lie over the
@@ -42,35 +42,19 @@ struct SwColorBuffer : SwBuffer {
     void (*clear)(SwColorBuffer*);
 };
 
-// The depth storage of a drawable, shared by the contexts that draw there; hangs on its depth buffer's record.
-struct DepthRangeRecord {
-    uint32_t bias, shift;  // stored value = (z >> shift) + bias
-    uint32_t maximum;
-    bool needsFullClear;
-    bool mirrored;
-};
-
 struct SwDepthBuffer : SwBuffer {
     DepthWords words;
-    uint32_t zMax;      // the largest window z
-    uint32_t keepMask;  // bits of a word that aren't depth
-    GLenum depthFunc;
+    uint32_t zMax;     // the largest depth of a fragment
     float offsetUnit;  // the depth fraction of one polygon-offset unit
-    void (*pickTest)(GLContext*, SwDepthBuffer*, int index);
-    bool (*test)(SwDepthBuffer*, int x, int y, uint32_t z);
     void (*clear)(SwDepthBuffer*);
-    uint32_t (*fetchZ)(SwDepthBuffer*, int x, int y);
 };
 
 struct SwStencilBuffer : SwBuffer {
-    uint8_t *testTable, *failTable, *depthFailTable, *depthPassTable;  // by stored value
+    // By stored value: whether it passes, and what becomes of it after the tests.
+    uint8_t testTable[256], failTable[256], depthFailTable[256], depthPassTable[256];
+    bool tablesBuilt;
+    StencilState builtFor;
     void (*validate)(GLContext*);
-    void (*store)(SwStencilBuffer*, int x, int y, uint8_t value);
-    uint8_t (*fetch)(SwStencilBuffer*, int x, int y);
-    bool (*test)(SwStencilBuffer*, int x, int y);
-    void (*failOp)(SwStencilBuffer*, int x, int y);
-    void (*depthFailOp)(SwStencilBuffer*, int x, int y);
-    void (*depthPassOp)(SwStencilBuffer*, int x, int y);
     void (*clear)(SwStencilBuffer*);
 };
 
@@ -183,6 +167,19 @@ struct RasterProcs {
     void (*textureFragment)(GLContext*, float color[4], const float (*coords)[4], const float* lodFactors);
 };
 
+// The alpha test for each of 256 levels.
+struct AlphaTestTable {
+    bool passes[256];
+    float toLevel;    // from a colour buffer's units
+    GLenum function;  // for which it was built
+    float reference;
+
+    bool Passes(float alpha) const {
+        const float level = alpha * toLevel;
+        return passes[!(level > 0) ? 0 : level < 255 ? int(level) : 255];  // a NaN is 0
+    }
+};
+
 struct RasterState {
     RasterProcs procs;
     SpanState span;
@@ -190,6 +187,5 @@ struct RasterState {
     uint8_t facingOfSign[2];     // the face of a negative and of a positive area: 0 front, 1 back
     uint8_t culledFace;          // 0 front, 1 back, 2 none
     uint8_t facePolygonMode[2];  // 0 point, 1 line, 2 fill
-    int32_t alphaTableSize;
-    float alphaToIndex;
+    AlphaTestTable alphaTest;
 };

@@ -117,24 +117,28 @@ double DecodeDepth(DepthWords words, uint32_t stored);
 // A depth from 0 to 1 as a fragment of such a buffer has it, saturated.
 uint32_t WindowZ(DepthWords words, double depth);
 
-// ---- Depth tests ---------------------------------------------------------------------------------------------------
-// Index: function, + 8 without depth writes, + 16 for 17 to 24 bits, + 32 for more.
+// ---- Tests of fragments --------------------------------------------------------------------------------------------
 
+// Compares a depth as it is stored with an element of the depth buffer, and stores it there when it passes.
 using DepthCompareProc = bool (*)(uint32_t stored, void* element);
-DepthCompareProc FindDepthCompareProc(int index);
-void ApplyDepthFlip(GLContext*);
+void PickDepthCompare(GLContext* context);
+bool TestDepthAt(GLContext* context, int x, int y, uint32_t z);
+void BuildAlphaTestTable(GLContext* context);
 
 // ---- Buffers -------------------------------------------------------------------------------------------------------
 
-void RebuildAlphaTestTable(GLContext*);
+// Neighbouring elements of a row, at a window position. The buffers are locked.
+void FetchDepths(const SwDepthBuffer* buffer, int x, int y, int count, float* depths);  // from 0 to 1
+void FetchStencils(const GLContext* context, int x, int y, int count, uint8_t* values);
+void StoreStencils(GLContext* context, int x, int y, int count, const uint8_t* values);  // under the write mask
 
 // Buffer objects for the visual of a context, at its first make-current.
 void InitColorBuffer(SwColorBuffer* buffer, GLContext* context);
 void InitDepthBuffer(SwDepthBuffer* buffer, DepthWords words);
-void InitStencilBuffer(SwStencilBuffer* buffer, bool withDepth);  // in the depth buffer's words, or in bytes of its own
+void InitStencilBuffer(SwStencilBuffer* buffer);
 void InitAccumBuffer(SwAccumBuffer* buffer, GLContext* context);
 // Take up another format, without touching the tie to the drawable.
-void FollowColorFormat(GLContext* context);  // after a change of the display mode
+void FollowColorFormat(GLContext* context);  // and what colours of the state are in it
 void FormatDepthBuffer(SwDepthBuffer* buffer, DepthWords words);
 
 // Clear a rectangle of the surface, rows as it counts them. The buffers are locked.

@@ -200,6 +200,7 @@ private:
     }
 
     GLContext* Create() {
+        Sim::SetChip(6);  // which draws nothing for the driver
         DrawableBuffers& buffers = drawable.buffers;
         InitializeCriticalSection(&buffers.lock);
         auto make = [&](BufferRecord& record, int bits) {
@@ -211,6 +212,8 @@ private:
         depth = make(buffers.depth, options.depthBits > 16 ? 32 : 16);
         if (options.depthBits == 16) {
             stencil = make(buffers.stencil, 8);
+        } else {
+            buffers.stencil = buffers.depth;
         }
         owner.dc = drawable.dc = window.dc;
         drawable.window = window.window;

@@ -1,0 +1,88 @@
+// Fragments that come one at a time: their tests, in GL's order, and their store.
+#include "glcore/glcore.h"
+#include "swrast/runs.h"
+#include "swrast/swrast.h"
+
+// ---- Alpha test ----------------------------------------------------------------------------------------------------
+
+static bool PassesAlpha(GLenum function, int level, int reference) {
+    switch (function) {
+        case GL_NEVER: return false;
+        case GL_LESS: return level < reference;
+        case GL_EQUAL: return level == reference;
+        case GL_LEQUAL: return level <= reference;
+        case GL_GREATER: return level > reference;
+        case GL_NOTEQUAL: return level != reference;
+        case GL_GEQUAL: return level >= reference;
+        default: return true;
+    }
+}
+
+void BuildAlphaTestTable(GLContext* context) {
+    const ColorBufferState& state = context->state.colorBuffer;
+    AlphaTestTable& table = context->raster.alphaTest;
+    table.toLevel = 255 * context->buffers.front.inverseMax[3];
+    if (table.function == state.alphaFunc && table.reference == state.alphaRef) {
+        return;
+    }
+    table.function = state.alphaFunc;
+    table.reference = state.alphaRef;
+    for (int level = 0; level < 256; ++level) {
+        table.passes[level] = PassesAlpha(state.alphaFunc, level, Truncate<int>(state.alphaRef * 255));
+    }
+}
+
+// ---- Tests and store -----------------------------------------------------------------------------------------------
+
+static bool IsInClipBox(const GLContext* context, const Fragment* fragment) {
+    const auto& box = context->window.clipBox;
+    return fragment->x >= box.x0 && fragment->x < box.x1 && fragment->y >= box.y0 && fragment->y < box.y1;
+}
+
+template <bool Alpha, bool Stencil, bool Depth>
+static void TestAndStore(SwColorBuffer* buffer, const Fragment* fragment) {
+    GLContext* context = buffer->context;
+    if (!IsInClipBox(context, fragment) || (Alpha && !context->raster.alphaTest.Passes(fragment->color[3]))) {
+        return;
+    }
+    const SwStencilBuffer& tables = context->buffers.stencil;
+    uint8_t* stencil = Stencil ? StencilAddress(context, fragment->x, fragment->y) : nullptr;
+    if (Stencil && !tables.testTable[*stencil]) {
+        *stencil = tables.failTable[*stencil];
+        return;
+    }
+    const bool nearer = !Depth || TestDepthAt(context, fragment->x, fragment->y, fragment->z);
+    if (Stencil) {
+        *stencil = (nearer ? tables.depthPassTable : tables.depthFailTable)[*stencil];
+    }
+    if (nearer) {
+        context->raster.procs.storeFragmentColor(buffer, fragment);
+    }
+}
+
+static void StoreInOneBuffer(SwColorBuffer* buffer, const Fragment* fragment) {
+    buffer->storeFragment(buffer, fragment);
+}
+
+static void StoreInBothBuffers(SwColorBuffer* buffer, const Fragment* fragment) {
+    BufferState& buffers = buffer->context->buffers;
+    buffers.front.storeFragment(&buffers.front, fragment);
+    buffers.back.storeFragment(&buffers.back, fragment);
+}
+
+void PickFragmentStoreProcs(GLContext* context) {
+    constexpr decltype(RasterProcs::storeFragment) procs[2][2][2] = {
+        {{TestAndStore<false, false, false>, TestAndStore<false, false, true>},
+         {TestAndStore<false, true, false>, TestAndStore<false, true, true>}},
+        {{TestAndStore<true, false, false>, TestAndStore<true, false, true>},
+         {TestAndStore<true, true, false>, TestAndStore<true, true, true>}},
+    };
+    const bool alpha = HasMode(context, RMF_ALPHA_TEST) && context->visual.rgba;
+    RasterProcs& raster = context->raster.procs;
+    raster.storeFragment = procs[alpha][HasMode(context, RMF_STENCIL)][HasMode(context, RMF_DEPTH)];
+    if (context->state.colorBuffer.drawBuffer == GL_NONE) {
+        raster.storeFragmentColor = Nop;
+    } else {
+        raster.storeFragmentColor = context->buffers.frontAndBack ? StoreInBothBuffers : StoreInOneBuffer;
+    }
+}
