@@ -582,6 +582,7 @@ typedef struct _RGNDATA {
 DWORD WINAPI GetObjectType(HGDIOBJ object);
 HGDIOBJ WINAPI GetCurrentObject(HDC dc, UINT type);
 int WINAPI GetObjectA(HGDIOBJ object, int size, LPVOID buffer);
+HDC WINAPI CreateDCA(LPCSTR driver, LPCSTR device, LPCSTR port, const void* mode);
 HDC WINAPI CreateCompatibleDC(HDC dc);
 BOOL WINAPI DeleteDC(HDC dc);
 HBITMAP WINAPI CreateCompatibleBitmap(HDC dc, int width, int height);

@@ -1,4 +1,6 @@
 // Device contexts and what they select.
+#include <strings.h>
+
 #include <algorithm>
 
 #include "os/user.h"
@@ -48,7 +50,7 @@ bool CloseDeviceContext(HWND window, HDC dc) {
     UserGuard guard(UserLock);
     const Window* record = window ? FindWindow(window) : &Desktop();
     const DeviceContext* context = FindDeviceContext(dc);
-    if (!record || !context || context->type != OBJ_DC || context->window != record->handle) {
+    if (!record || !context || context->type != OBJ_DC || context->created || context->window != record->handle) {
         SetLastError(ERROR_INVALID_HANDLE);
         return false;
     }
@@ -82,7 +84,21 @@ int WINAPI ReleaseDC(HWND window, HDC dc) {
 HWND WINAPI WindowFromDC(HDC dc) {
     UserGuard guard(UserLock);
     const DeviceContext* context = FindDeviceContext(dc);
-    return context ? context->window : nullptr;
+    return context && !context->created ? context->window : nullptr;
+}
+
+HDC WINAPI CreateDCA(LPCSTR driver, LPCSTR device, LPCSTR port, const void* mode) {
+    if (FailsWith("CreateDCA", ERROR_NOT_ENOUGH_MEMORY)) {
+        return nullptr;
+    }
+    if (!driver || strcasecmp(driver, "DISPLAY")) {
+        SetLastError(ERROR_INVALID_PARAMETER);
+        return nullptr;
+    }
+    UserGuard guard(UserLock);
+    const HDC dc = AddDeviceContext(OBJ_DC, Desktop().handle);
+    FindDeviceContext(dc)->created = true;
+    return dc;
 }
 
 HDC WINAPI CreateCompatibleDC(HDC dc) {
@@ -103,7 +119,7 @@ BOOL WINAPI DeleteDC(HDC dc) {
     }
     UserGuard guard(UserLock);
     const DeviceContext* context = FindDeviceContext(dc);
-    if (!context || context->type != OBJ_MEMDC) {
+    if (!context || (context->type != OBJ_MEMDC && !context->created)) {
         SetLastError(ERROR_INVALID_HANDLE);
         return FALSE;
     }

@@ -130,6 +130,7 @@ struct DeviceContext {
     HGDIOBJ bitmap;  // of a memory DC
     HGDIOBJ brush;
     int pixelFormat;  // of a memory DC
+    bool created;     // by CreateDCA, for the whole screen: it belongs to no window
 };
 DeviceContext* FindDeviceContext(HDC handle);
 HDC AddDeviceContext(DWORD type, HWND window);

@@ -1,7 +1,5 @@
 #include "icd/contexts.h"
 
-#include <utility>
-
 #include "context/context.h"
 #include "device/device.h"
 #include "glcore/glcore.h"
@@ -19,37 +17,6 @@ static WglContextRecord* FindContext(DHGLRC handle, const char* function) {
     }
     ReportSystemError(function, ERROR_INVALID_HANDLE);
     return nullptr;
-}
-
-// ---- A record's own device context ---------------------------------------------------------------------------------
-
-// Of the same window, or one in memory.
-static HDC OpenOwnDC(HDC dc) {
-    switch (GetObjectType(dc)) {
-        case OBJ_DC: return GetDC(WindowFromDC(dc));
-        case OBJ_MEMDC: return CreateCompatibleDC(dc);
-        default: return nullptr;
-    }
-}
-
-static void CloseOwnDC(HDC dc) {
-    if (GetObjectType(dc) == OBJ_MEMDC) {
-        DeleteDC(dc);
-    } else {
-        ReleaseDC(WindowFromDC(dc), dc);
-    }
-}
-
-// The window of the record's own device context may go, and with it the way to the card. False when there is no other.
-static bool FollowWindow(WglContextRecord* record, HDC dc) {
-    if (WindowFromDC(record->dc) == WindowFromDC(dc)) {
-        return true;
-    }
-    HDC own = OpenOwnDC(dc);
-    if (own) {
-        CloseOwnDC(std::exchange(record->dc, own));
-    }
-    return own;
 }
 
 // ---- Current contexts ----------------------------------------------------------------------------------------------
@@ -185,10 +152,6 @@ const DispatchTable* WINAPI DrvSetContext(HDC dc, DHGLRC handle, void(WINAPI* se
         ReleaseDrawable(drawable);
         return nullptr;
     }
-    if (!FollowWindow(record, dc)) {
-        ReleaseDrawable(drawable);
-        return refuse(ERROR_INVALID_HANDLE);
-    }
     drawable->dc = dc;
     record->setProcTable = setProcTable;
     return Bind(record, drawable) ? &record->context->activeDispatch : nullptr;
@@ -228,14 +191,17 @@ DHGLRC WINAPI DrvCreateLayerContext(HDC dc, int) {
     BuildVisual(&record->visual, attribs);
     record->handle = ++lastHandle;
     record->ownerThread = NoThread;
-    record->dc = OpenOwnDC(dc);
+    const DWORD type = GetObjectType(dc);
+    if (type == OBJ_DC || type == OBJ_MEMDC) {
+        record->dc = CreateDCA("DISPLAY", nullptr, nullptr, nullptr);
+    }
     if (record->dc) {
         AllocatorTable allocator = ContextAllocator;
         allocator.owner = record;
         record->context = DeviceHooks.createContext(&allocator, &record->visual);
     }
     if (!record->context) {
-        CloseOwnDC(record->dc);
+        DeleteDC(record->dc);
         WglFree(record);
         ReportSystemError("wglCreateContext", int32_t(0xC0000000));
         return 0;
@@ -260,7 +226,7 @@ static bool DeleteRecord(WglContextRecord* record) {
         previous = previous->next;
     }
     previous->next = record->next;
-    CloseOwnDC(record->dc);
+    DeleteDC(record->dc);
     WglFree(record);
     return true;
 }

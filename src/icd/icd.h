@@ -216,7 +216,7 @@ struct WglContextRecord {
     uint32_t ownerThread;  // on which it is current, else NoThread
     bool resized;          // its window was, or went; told when the drawable is locked next
     uint32_t handle;
-    HDC dc;  // the record's own
+    HDC dc;  // its way to the card, which no window or thread takes along
     int32_t pixelFormat;
     void(WINAPI* setProcTable)(const DispatchTable*);
     DrawableRecord* drawable;  // on which it is current

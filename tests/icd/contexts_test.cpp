@@ -89,14 +89,24 @@ TEST(Contexts, MayBeSetAgainWithoutARelease) {
     ReleaseDC(window.window, otherDC);
 }
 
-TEST(Contexts, NeedADeviceContextOfTheWindow) {
-    FormatWindow first, second;
-    const ULONG context = CreateContext(first.dc);
-    ASSERT_TRUE(SetContext(second.dc, context));
-    ASSERT_TRUE(SetContext(first.dc, context));
-    Sim::Fail("GetDC");
-    EXPECT_FALSE(SetContext(second.dc, context));
-    EXPECT_TRUE(SetContext(second.dc, context));
+// A new device context may get the handle of one that went with its window.
+TEST(Contexts, OutliveTheWindowTheyWereMadeFor) {
+    Sim::SetHandleReuse(true);
+    const WNDCLASSA sharedClass = {.lpfnWndProc = DefWindowProcA, .lpszClassName = "SharedDC"};
+    ASSERT_TRUE(RegisterClassA(&sharedClass));
+    auto older = std::make_unique<FormatWindow>(6, WindowOptions{.className = "SharedDC"});
+    HGLRC context = wglCreateContext(older->dc);
+    FormatWindow newer(6, {.className = "SharedDC"});
+    older.reset();
+    HDC dc = GetDC(newer.window);
+    EXPECT_TRUE(wglMakeCurrent(dc, context));
+    ReleaseDC(newer.window, dc);
+    glClearColor(0, 1, 0, 1);
+    glClear(GL_COLOR_BUFFER_BIT);
+    EXPECT_TRUE(SwapBuffers(newer.dc));
+    EXPECT_EQ(newer.ScreenPixel(9, 9), 0x00FF00u);
+    EXPECT_TRUE(wglMakeCurrent(nullptr, nullptr));
+    EXPECT_TRUE(wglDeleteContext(context));
 }
 
 // It keeps the context until glEnd; a thread that ends there still gives it back.

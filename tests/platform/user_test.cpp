@@ -379,6 +379,10 @@ TEST_F(User, DeviceContextsAreFreshOrOwn) {
     EXPECT_TRUE(!WindowFromDC(first) && !GetObjectType(first));
     EXPECT_EQ(Sim::Open().deviceContexts, before.deviceContexts);
 
+    const HDC screen = CreateDCA("DISPLAY", nullptr, nullptr, nullptr);
+    EXPECT_TRUE(GetObjectType(screen) == OBJ_DC && !WindowFromDC(screen));
+    EXPECT_TRUE(!ReleaseDC(nullptr, screen) && DeleteDC(screen));
+
     const HDC dc = GetDC(own);
     DestroyWindow(own);
     EXPECT_NE(Make("c", {0, 0, 10, 10}, WS_POPUP, nullptr, "Bare"), own);
