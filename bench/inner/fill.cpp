@@ -1,84 +1,119 @@
 // Squares of 512 x 512 pixels and short lines drawn by the processor, beside memset of the same pixels.
-#include <cstring>
+#include <benchmark/benchmark.h>
 
-#include "../measure.h"
+#include <cstring>
+#include <memory>
+
 #include "glcore/glcore.h"
 #include "swrast/swrast.h"
 
 constexpr int Size = 512, Pitch = Size + 16, Origin = 6144;
-alignas(64) static uint32_t Pixels[Size * Pitch];
+alignas(64) static uint32_t Pixels[Size * Pitch], Depths[Size * Pitch];
 
 static void Memset(benchmark::State& state) {
     size_t bytes = Size * sizeof *Pixels;
     benchmark::DoNotOptimize(bytes);  // the library's memset, not an inlined one
-    for (auto _ : Measure(state, "", Size * Size)) {
+    for (auto _ : state) {
         for (int y = 0; y < Size; ++y) {
             memset(Pixels + y * Pitch, 0x55, bytes);
         }
         benchmark::ClobberMemory();
     }
+    state.SetItemsProcessed(state.iterations() * Size * Size);
 }
 BENCHMARK(Memset);
 
+// A context that draws to the pixels above.
 struct Canvas {
     GLContext context = {};
-    BufferRecord record = {.width = Size, .height = Size, .bits = 32, .address = reinterpret_cast<uint8_t*>(Pixels)};
+    BufferRecord color = DescribeBuffer(Pixels), depth = DescribeBuffer(Depths);
     float colors[MaxSpan][4];
     uint32_t mask[MaxSpan / 32];
-    Vertex corners[4] = {};
+
+    static BufferRecord DescribeBuffer(uint32_t* memory) {
+        return {.width = Size,
+                .height = Size,
+                .bits = 32,
+                .address = reinterpret_cast<uint8_t*>(memory),
+                .bytesPerPixel = 4,
+                .pitchBytes = Pitch * 4};
+    }
 
     explicit Canvas(uint32_t modes) {
-        record.bytesPerPixel = 4;
-        record.pitchBytes = Pitch * 4;
-        context.visual.rgba = true;
-        context.window = {.originX = Origin, .originY = Origin, .originXF = Origin, .originYF = Origin};
-        context.window.scale[0] = context.window.scale[1] = Size / 2;
-        context.window.center[0] = context.window.center[1] = Origin + Size / 2;
-        context.window.clipBox = {Origin, Origin, Origin + Size, Origin + Size};
-        context.window.viewportInClipBox = true;
-        SwColorBuffer& back = context.buffers.back;
-        back.record = &record;
-        std::fill_n(back.max, 4, 255.0f);
-        back.redShift = 16;
-        back.greenShift = 8;
+        context.visual = {.rgba = true,
+                          .hasDepth = true,
+                          .redMask = 0xFF0000,
+                          .greenMask = 0xFF00,
+                          .blueMask = 0xFF,
+                          .colorBits = 32};
+        WindowTransform& window = context.window;
+        window.originX = window.originY = Origin;
+        window.originXF = window.originYF = Origin;
+        window.scale[0] = window.scale[1] = Size / 2;
+        window.center[0] = window.center[1] = Origin + Size / 2;
+        window.clipBox = {Origin, Origin, Origin + Size, Origin + Size};
+        window.viewportInClipBox = true;
         std::fill_n(context.colorScales.toBuffer, 4, 1.0f);
-        context.buffers.draw = &back;
         context.raster.span.fragmentColors = colors;
         context.raster.span.maskWords = mask;
+        context.state.line = {.quantizedWidth = 1, .integerWidth = 1};
+        context.state.colorBuffer = {.blendSource = GL_SRC_ALPHA,
+                                     .blendDestination = GL_ONE_MINUS_SRC_ALPHA,
+                                     .blendEquation = GL_FUNC_ADD_EXT,
+                                     .colorMask = {1, 1, 1, 1},
+                                     .drawBuffer = GL_BACK};
+        context.state.depth = {.func = GL_ALWAYS, .writeMask = true};
         context.validation.rasterModes = RMF_RGBA | modes;
+
+        BufferState& buffers = context.buffers;
+        InitColorBuffer(&buffers.back, &context);
+        buffers.back.attach(&buffers.back, &color, &context);
+        buffers.back.pick(&context, &buffers.back);
+        buffers.draw = &buffers.back;
+        InitDepthBuffer(&buffers.depth, DepthWords::Integer32);
+        buffers.depth.attach(&buffers.depth, &depth, &context);
+        PickBlendProcs(&context);
+        PickDepthTestProc(&context);
         PickSpanProcs(&context);
-        context.geometry.provoking = &corners[3];
-        for (int i = 0; i < 4; ++i) {
-            corners[i].colors = &corners[i].frontColor;
-            corners[i].window[0] = Origin + (i & 1 ? Size : 0);
-            corners[i].window[1] = Origin + (i & 2 ? Size : 0);
-        }
-    }
-    void DrawSquare() {
-        SwFillTriangle(&context, &corners[0], &corners[1], &corners[2]);
-        SwFillTriangle(&context, &corners[1], &corners[2], &corners[3]);
-        benchmark::ClobberMemory();
+        PickLineProcs(&context);
     }
 };
 
-static void FlatSquare(benchmark::State& state) {
-    static Canvas canvas(0);
-    for (auto _ : Measure(state, "Memset", Size * Size)) {
-        canvas.DrawSquare();
-    }
+static Vertex At(float x, float y, float color) {
+    Vertex vertex = {.window = {Origin + x, Origin + y, x / Size}, .frontColor = {color, 100, 50, color}};
+    return vertex;
 }
-BENCHMARK(FlatSquare);
 
-static void TinyTriangle(benchmark::State& state) {
-    static Canvas canvas(0);
-    for (int i = 0; i < 4; ++i) {
-        canvas.corners[i].window[0] = Origin + (i & 1 ? 2 : 0);
-        canvas.corners[i].window[1] = Origin + (i & 2 ? 2 : 0);
+static void DrawSquare(benchmark::State& state, uint32_t modes) {
+    const auto canvas = std::make_unique<Canvas>(modes);
+    Vertex corners[] = {At(0, 0, 0), At(Size, 0, 50), At(0, Size, 100), At(Size, Size, 200)};
+    for (Vertex& corner : corners) {
+        corner.colors = &corner.frontColor;
     }
-    for (auto _ : Measure(state)) {
-        SwFillTriangle(&canvas.context, &canvas.corners[0], &canvas.corners[1], &canvas.corners[2]);
+    canvas->context.geometry.provoking = &corners[1];
+    for (auto _ : state) {
+        SwFillTriangle(&canvas->context, &corners[0], &corners[1], &corners[2]);
+        SwFillTriangle(&canvas->context, &corners[1], &corners[2], &corners[3]);
+        benchmark::ClobberMemory();
     }
+    state.SetItemsProcessed(state.iterations() * Size * Size);
 }
-BENCHMARK(TinyTriangle);
+BENCHMARK_CAPTURE(DrawSquare, Flat, 0);
+BENCHMARK_CAPTURE(DrawSquare, Smooth, RMF_SMOOTH | RMF_INTERP_COLOR);
+BENCHMARK_CAPTURE(DrawSquare, SmoothWithDepth, RMF_SMOOTH | RMF_INTERP_COLOR | RMF_DEPTH | RMF_DEPTH_VALUES);
+BENCHMARK_CAPTURE(DrawSquare, Blended, RMF_BLEND);
+
+static void DrawShortLine(benchmark::State& state) {
+    const auto canvas = std::make_unique<Canvas>(RMF_SMOOTH | RMF_INTERP_COLOR);
+    Vertex ends[] = {At(100, 100, 0), At(108, 105, 200)};
+    for (Vertex& end : ends) {
+        end.colors = &end.frontColor;
+    }
+    for (auto _ : state) {
+        SwRenderLine(&canvas->context, &ends[0], &ends[1]);
+    }
+    state.SetItemsProcessed(state.iterations() * 8);
+}
+BENCHMARK(DrawShortLine);
 
 BENCHMARK_MAIN();

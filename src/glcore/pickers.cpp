@@ -104,7 +104,9 @@ static PointProc FindPointProc(const GLContext* context) {
         return SelectPoint;
     }
     if (context->state.enable.bits & EnablePointSmooth) {
-        return SwRenderPointAntialiased;
+        constexpr uint32_t programSize = EnableVertexProgram | EnableProgramPointSize;
+        const bool sized = (context->state.enable.bits & programSize) == programSize;
+        return sized ? SwRenderPointAntialiasedVertexSize : SwRenderPointAntialiased;
     }
     const bool fog = FindFogMethod(context) != FogMethod::None;
     if (HasMode(context, RMF_TEXTURE)) {

@@ -42,16 +42,21 @@ static void AddSpanTests(const GLContext* context, SpanProcList& list) {
     }
 }
 
-// A flat colour that replaces what is there, the same at every pixel, needs neither the colour column nor the buffer's
-// own store.
-static const FlatStore* FindFlatStore(const GLContext* context) {
+// Colours that replace what is there need neither the colour column nor the buffer's own store.
+static const DirectStore* FindDirectStore(const GLContext* context) {
     const BufferRecord* record = context->buffers.draw->record;
-    const uint32_t others = RMF_INTERP_COLOR | RMF_TEXTURE | RMF_FRAGMENT_FOG | RMF_ALPHA_TEST | RMF_FRONT_BUFFER |
-                            RMF_BLEND | RMF_LOGIC_OP | RMF_WRITE_MASK | RMF_DITHER;
-    if (!HasMode(context, RMF_RGBA) || HasMode(context, others) || !record) {
+    const uint32_t others =
+        RMF_TEXTURE | RMF_ALPHA_TEST | RMF_FRONT_BUFFER | RMF_BLEND | RMF_LOGIC_OP | RMF_WRITE_MASK | RMF_DITHER;
+    if (!HasMode(context, RMF_RGBA) || HasMode(context, others) || FindFogMethod(context) >= FogMethod::Factors ||
+        !record) {
         return nullptr;
     }
-    return record->bytesPerPixel == 4 ? &StoreSpanFlat32 : record->bytesPerPixel == 2 ? &StoreSpanFlat16 : nullptr;
+    const bool smooth = HasMode(context, RMF_INTERP_COLOR);
+    switch (record->bytesPerPixel) {
+        case 2: return smooth ? nullptr : &StoreSpanFlat16;
+        case 4: return smooth ? &StoreSpanSmooth32 : &StoreSpanFlat32;
+        default: return nullptr;
+    }
 }
 
 void PickSpanProcs(GLContext* context) {
@@ -68,10 +73,10 @@ void PickSpanProcs(GLContext* context) {
     if (HasMode(context, RMF_POLYGON_STIPPLE)) {
         AddStage(list, StippleSpan);
     }
-    if (const FlatStore* flat = FindFlatStore(context)) {
+    if (const DirectStore* store = FindDirectStore(context)) {
         AddSpanTests(context, list);
-        AddStage(list, flat->stage);
-        list.run = list.count == 1 ? flat->run : RunSpanProcs;
+        AddStage(list, store->stage);
+        list.run = list.count == 1 ? store->run : RunSpanProcs;
         return;
     }
     if (HasMode(context, RMF_ALPHA_TEST)) {  // the colour decides before depth and stencil change
@@ -107,13 +112,20 @@ static StagePair FindLineStore(const GLContext* context) {
                       !(context->state.enable.bits & EnableLineSmooth);
     const bool dither = HasMode(context, RMF_DITHER);
     const int bytes = draw->record ? draw->record->bytesPerPixel : 0;
-    if (replaces && !HasMode(context, RMF_RGBA) && bytes == 1) {
-        return dither ? StoreLineRunIndex8Dither : flat ? StoreLineRunIndex8Flat : StoreLineRunIndex8;
+    if (!replaces) {
+        return StoreLineRun;
     }
-    if (replaces && HasMode(context, RMF_RGBA) && bytes == 2) {
-        return dither ? StoreLineRunRGB16Dither : flat ? StoreLineRunRGB16Flat : StoreLineRunRGB16;
+    if (!HasMode(context, RMF_RGBA)) {
+        return bytes != 1 ? StoreLineRun
+               : dither   ? StoreLineRunIndex8Dither
+               : flat     ? StoreLineRunIndex8Flat
+                          : StoreLineRunIndex8;
     }
-    return StoreLineRun;
+    switch (bytes) {
+        case 2: return dither ? StoreLineRunRGB16Dither : flat ? StoreLineRunRGB16Flat : StoreLineRunRGB16;
+        case 4: return flat ? StoreLineRunRGB32Flat : StoreLineRunRGB32;
+        default: return StoreLineRun;
+    }
 }
 
 static void BuildLineStages(GLContext* context, LineProcList& list) {

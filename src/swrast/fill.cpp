@@ -1,5 +1,5 @@
 // Fills triangles row by row.
-#include "swrast/flat_store.h"
+#include "swrast/fill_row.h"
 #include "swrast/swrast.h"
 #include "swrast/triangle_setup.h"
 

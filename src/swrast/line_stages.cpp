@@ -163,10 +163,10 @@ struct Index8 {
     }
 };
 
-struct RGB16 {
-    using Pixel = uint16_t;
+template <class Word> struct RGB {
+    using Pixel = Word;
     static Pixel Pack(const SwColorBuffer& buffer, const float color[4], float dither) {
-        return Pixel(PackPixel<2>(buffer, color, dither));
+        return Pixel(PackPixel<sizeof(Word)>(buffer, color, dither));
     }
 };
 
@@ -191,11 +191,13 @@ template <class Format, Shading Kind, bool Masked> static bool StoreDirect(GLCon
     return false;
 }
 template <class Format, Shading Kind>
-constexpr StagePair DirectStore = {StoreDirect<Format, Kind, false>, StoreDirect<Format, Kind, true>};
+constexpr StagePair Direct = {StoreDirect<Format, Kind, false>, StoreDirect<Format, Kind, true>};
 
-const StagePair StoreLineRunIndex8 = DirectStore<Index8, Shading::Varies>;
-const StagePair StoreLineRunIndex8Flat = DirectStore<Index8, Shading::Flat>;
-const StagePair StoreLineRunIndex8Dither = DirectStore<Index8, Shading::Dithered>;
-const StagePair StoreLineRunRGB16 = DirectStore<RGB16, Shading::Varies>;
-const StagePair StoreLineRunRGB16Flat = DirectStore<RGB16, Shading::Flat>;
-const StagePair StoreLineRunRGB16Dither = DirectStore<RGB16, Shading::Dithered>;
+const StagePair StoreLineRunIndex8 = Direct<Index8, Shading::Varies>;
+const StagePair StoreLineRunIndex8Flat = Direct<Index8, Shading::Flat>;
+const StagePair StoreLineRunIndex8Dither = Direct<Index8, Shading::Dithered>;
+const StagePair StoreLineRunRGB16 = Direct<RGB<uint16_t>, Shading::Varies>;
+const StagePair StoreLineRunRGB16Flat = Direct<RGB<uint16_t>, Shading::Flat>;
+const StagePair StoreLineRunRGB16Dither = Direct<RGB<uint16_t>, Shading::Dithered>;
+const StagePair StoreLineRunRGB32 = Direct<RGB<uint32_t>, Shading::Varies>;
+const StagePair StoreLineRunRGB32Flat = Direct<RGB<uint32_t>, Shading::Flat>;

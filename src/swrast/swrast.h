@@ -34,12 +34,12 @@ extern const StagePair FogSpan, FogSpanNicest;
 extern const StagePair AlphaTestSpan;
 extern const StagePair DepthTestSpan;
 extern const StagePair StencilTestSpan, DepthStencilTestSpan, StencilPassSpan;
-// Shades and stores at once, where one colour replaces what is there. For pixels of 2 and of 4 bytes.
-struct FlatStore {
+// Shades and stores at once, where fragments replace the pixels; for pixels of 2 and of 4 bytes.
+struct DirectStore {
     StagePair stage;
     ContextProc run;  // for spans that have no other stage
 };
-extern const FlatStore StoreSpanFlat16, StoreSpanFlat32;
+extern const DirectStore StoreSpanFlat16, StoreSpanFlat32, StoreSpanSmooth32;
 
 extern const StagePair StippleLineRun;
 extern const StagePair ClipLineRun;
@@ -49,6 +49,7 @@ extern const StagePair StencilTestLineRun, DepthStencilTestLineRun, StencilPassL
 extern const StagePair StoreLineRun;
 extern const StagePair StoreLineRunIndex8, StoreLineRunIndex8Flat, StoreLineRunIndex8Dither;
 extern const StagePair StoreLineRunRGB16, StoreLineRunRGB16Flat, StoreLineRunRGB16Dither;
+extern const StagePair StoreLineRunRGB32, StoreLineRunRGB32Flat;
 
 void RunSpanProcs(GLContext*);
 void RunSpanProcsFrontAndBack(GLContext*);
