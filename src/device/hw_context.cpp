@@ -251,31 +251,11 @@ bool LoseCurrentHw(GLContext* context) {
 
 // ---- Window changes ------------------------------------------------------------------------------------------------
 
-// Keeps the flag that says whether spans need the clip box.
-static void UpdateViewportInsideFlag(GLContext* context) {
-    WindowTransform& window = context->window;
-    const ViewportState& viewport = context->state.viewport;
-    const int64_t x = int64_t(window.originX) + viewport.x, y = int64_t(window.originY) + viewport.y;
-    const bool inside = x >= window.clipBox.x0 && y >= window.clipBox.y0 && x + viewport.width <= window.clipBox.x1 &&
-                        y + viewport.height <= window.clipBox.y1;
-    if (inside == window.viewportInClipBox) {
-        return;
-    }
-    window.viewportInClipBox = inside;
-    const bool insideBegin = context->validation.beginState == InsideBegin;
-    MarkDirty(context, DIRTY_GENERIC);
-    if (insideBegin) {
-        context->procs.validate(context);
-        context->validation.beginState = InsideBegin;
-    }
-}
-
 bool NotifyResizeHw(GLContext* context) {
     if (!RevalidateContextBuffers(context)) {
         return false;
     }
     ApplyViewport(context);
-    UpdateViewportInsideFlag(context);
     return true;
 }
 

@@ -372,7 +372,7 @@ struct WindowTransform {
     struct {
         int32_t x0, y0, x1, y1;  // biased, half open
     } clipBox;
-    bool viewportInClipBox;
+    bool viewportInClipBox;  // from left to right: spans need no clipping
 };
 
 // Colours in the state are stored in colour-buffer units: 0 to scale for each of R, G, B, A.

@@ -206,8 +206,7 @@ void PreparePixelCommand(GLContext* context) {
     context->procs.pickPixels(context);
 }
 
-// The first span after a validation builds the list of its stages.
-static void LazyPickSpanProcs(GLContext* context) {
+void LazyPickSpanProcs(GLContext* context) {
     context->procs.pickSpans(context);
     context->raster.procs.span.run(context);
 }

@@ -146,6 +146,13 @@ void ComputeClipBox(GLContext* context) {
     }
     window.clipBox = {int(x0) + window.originX, int(top) + window.originY, int(x1) + window.originX,
                       int(bottom) + window.originY};
+
+    const ViewportState& viewport = context->state.viewport;
+    const bool inside = viewport.x >= x0 && viewport.x + int64_t(viewport.width) <= x1;
+    if (inside != window.viewportInClipBox) {
+        window.viewportInClipBox = inside;
+        context->raster.procs.span.run = LazyPickSpanProcs;
+    }
 }
 
 // ---- User clip planes and vertex culling ---------------------------------------------------------------------------

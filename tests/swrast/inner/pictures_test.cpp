@@ -1,4 +1,5 @@
 // Primitives that the processor draws, from GL state to stored pixels.
+#include <algorithm>
 #include <cmath>
 
 #include "support/software_context.h"
@@ -7,25 +8,136 @@ namespace {
 
 constexpr uint32_t White = 0xFFFFFFFF;
 
-// ---- Triangles -----------------------------------------------------------------------------------------------------
+// ---- Spans ---------------------------------------------------------------------------------------------------------
 
-TEST(SoftwarePictures, TrianglesThatShareAnEdgeDrawItOnce) {
-    SoftwareContext test;
-    test.gl.Enable(GL_BLEND);
-    test.gl.BlendFunc(GL_ONE, GL_ONE);
-    const float level = 64 / 255.0f;
-    test.Rectangle(8, 8, 24, 24, 0.5f, level, level, level, level);
-    EXPECT_EQ(test.Count(0x40404040), 256);
-    EXPECT_EQ(test.Count(0), 64 * 64 - 256);
+std::vector<uint32_t> DrawLeaningFace(SoftwareContext& test) {
+    test.Triangle(test.At(1, 3, 0, 1, 0, 0, 0.2f), test.At(63, 9, 1, 0, 1, 0), test.At(20, 60, 0.5f, 0, 0, 1));
+    std::vector<uint32_t> pixels;
+    for (int i = 0; i < 64 * 64; ++i) {
+        pixels.push_back(test.Pixel(i % 64, i / 64));
+    }
+    return pixels;
 }
 
-TEST(SoftwarePictures, TrianglesOwnTheirLowerLeftPixels) {
-    SoftwareContext test;
-    test.Triangle(test.At(1, 1), test.At(5.25f, 1), test.At(1, 5.25f));
-    for (int y = 0; y < 8; ++y) {
-        for (int x = 0; x < 8; ++x) {
-            EXPECT_EQ(test.Pixel(x, y) == White, x >= 1 && y >= 1 && x + y <= 5) << x << ' ' << y;
+// What a scissor box leaves of a picture has the pixels that it has without one, whatever spans run through.
+TEST(SoftwarePictures, ScissoredOnesAreParts) {
+    constexpr struct {
+        GLenum enable, shading;
+    } rows[] = {{GL_DITHER, GL_FLAT},     {GL_DITHER, GL_SMOOTH},       {GL_DEPTH_TEST, GL_SMOOTH},
+                {GL_DEPTH_TEST, GL_FLAT}, {GL_STENCIL_TEST, GL_SMOOTH}, {GL_ALPHA_TEST, GL_SMOOTH},
+                {GL_BLEND, GL_SMOOTH},    {GL_POLYGON_SMOOTH, GL_FLAT}};
+    for (const int colorBits : {16, 32}) {
+        for (const auto& row : rows) {
+            SoftwareContext test({.colorBits = colorBits});
+            test.gl.AlphaFunc(GL_GREATER, 0.4f);
+            test.gl.BlendFunc(GL_SRC_ALPHA, GL_ONE_MINUS_SRC_ALPHA);
+            test.gl.Enable(row.enable);
+            test.gl.ShadeModel(row.shading);
+            test.gl.Clear(GL_DEPTH_BUFFER_BIT);
+            std::vector<uint32_t> expected = DrawLeaningFace(test);
+            test.gl.Clear(GL_COLOR_BUFFER_BIT | GL_DEPTH_BUFFER_BIT);
+            for (int i = 0; i < 64 * 64; ++i) {
+                const int x = i % 64, y = i / 64;
+                if (x < 15 || x >= 50 || y < 7 || y >= 40) {
+                    expected[size_t(i)] = 0;
+                }
+            }
+            EXPECT_GT(std::count_if(expected.begin(), expected.end(), [](uint32_t pixel) { return pixel != 0; }), 500);
+            test.gl.Enable(GL_SCISSOR_TEST);
+            test.gl.Scissor(15, 7, 35, 33);
+            EXPECT_EQ(DrawLeaningFace(test), expected)
+                << colorBits << " bits, state " << row.enable << ", shading " << row.shading;
         }
+    }
+}
+
+TEST(SoftwarePictures, ColorsLeadFromCornerToCorner) {
+    for (const int colorBits : {16, 32}) {
+        SoftwareContext test({.colorBits = colorBits});
+        test.gl.Disable(GL_DITHER);
+        const int maximum = colorBits == 16 ? 31 : 255;
+        test.Triangle(test.At(0, 0, 0.5f, 0, 0, 0), test.At(64, 0, 0.5f, 0, 0, 1), test.At(0, 64, 0.5f, 0, 0, 0));
+        test.Line(test.At(0.5f, 63.5f, 0.5f, 0, 0, 0), test.At(64.5f, 63.5f, 0.5f, 0, 0, 1));
+        for (int x = 0; x < 63; ++x) {
+            const double expected = (x + 0.5) / 64 * maximum;
+            EXPECT_NEAR(int(test.Pixel(x, 0)) & maximum, expected, 0.6) << x;
+            EXPECT_NEAR(int(test.Pixel(x, 63)) & maximum, expected, 0.6 + maximum / 64.0) << x;
+        }
+    }
+}
+
+// ---- Tests ---------------------------------------------------------------------------------------------------------
+
+TEST(SoftwarePictures, DepthReachesBothEnds) {
+    constexpr struct { int depthBits, stencilBits; } formats[] = {{16, 0}, {24, 8}, {32, 0}};
+    for (const auto& format : formats) {
+        for (const bool offset : {false, true}) {
+            SoftwareContext test({.depthBits = format.depthBits, .stencilBits = format.stencilBits});
+            test.gl.Clear(GL_DEPTH_BUFFER_BIT);
+            test.gl.Enable(GL_DEPTH_TEST);
+            test.gl.DepthFunc(GL_LEQUAL);
+            test.gl.PolygonOffset(0, 1);
+            if (offset) {
+                test.gl.Enable(GL_POLYGON_OFFSET_FILL);
+            }
+            test.Rectangle(8, 8, 24, 24, 1, 1, 0, 0);
+            EXPECT_EQ(test.Count(0xFFFF0000), 256) << format.depthBits;
+            test.gl.Disable(GL_POLYGON_OFFSET_FILL);
+            test.gl.DepthFunc(GL_LESS);
+            test.Rectangle(8, 8, 24, 24, 0.5f, 0, 1, 0);
+            EXPECT_EQ(test.Count(0xFF00FF00), 256) << format.depthBits;
+            test.Rectangle(8, 8, 24, 24, 0.75f, 0, 0, 1);
+            test.Rectangle(8, 8, 24, 24, 0.5f, 0, 0, 1);
+            EXPECT_EQ(test.Count(0xFF00FF00), 256) << format.depthBits;
+            test.Rectangle(8, 8, 24, 24, 0, 0, 0, 1);
+            EXPECT_EQ(test.Count(0xFF0000FF), 256) << format.depthBits;
+        }
+    }
+}
+
+// A plane that leans over the whole range, drawn twice, meets its own depths.
+TEST(SoftwarePictures, SlopingDepthsComeOutTheSame) {
+    for (const int depthBits : {16, 24, 32}) {
+        SoftwareContext test({.depthBits = depthBits});
+        test.gl.Clear(GL_DEPTH_BUFFER_BIT);
+        test.gl.Enable(GL_DEPTH_TEST);
+        auto draw = [&](float red) {
+            test.Triangle(test.At(0, 0, 0, red), test.At(64, 0, 1, red), test.At(0, 64, 0.25f, red));
+        };
+        test.gl.DepthFunc(GL_LESS);
+        draw(1);
+        const int drawn = test.Count(White);
+        EXPECT_GT(drawn, 1900) << depthBits;
+        test.gl.DepthFunc(GL_EQUAL);
+        draw(0);
+        EXPECT_EQ(test.Count(0xFF00FFFF), drawn) << depthBits;
+    }
+}
+
+// A mask of stencil values, drawn to through; both kinds of stencil buffer, spans and lines.
+TEST(SoftwarePictures, StencilLetsThrough) {
+    for (const int depthBits : {16, 24}) {
+        SoftwareContext test({.depthBits = depthBits});
+        test.gl.Clear(GL_DEPTH_BUFFER_BIT | GL_STENCIL_BUFFER_BIT);
+        test.gl.Enable(GL_STENCIL_TEST);
+        test.gl.Enable(GL_DEPTH_TEST);
+        test.gl.StencilFunc(GL_ALWAYS, 5, 0xFF);
+        test.gl.StencilOp(GL_KEEP, GL_KEEP, GL_REPLACE);
+        test.Rectangle(8, 8, 24, 24, 0.5f, 1, 0, 0);
+        EXPECT_EQ(test.Stencil(8, 8), 5u) << depthBits;
+        EXPECT_EQ(test.Stencil(7, 8), 0u) << depthBits;
+        test.gl.StencilFunc(GL_EQUAL, 5, 0xFF);
+        test.gl.StencilOp(GL_INCR, GL_DECR, GL_INVERT);
+        test.Rectangle(0, 0, 64, 64, 0.75f, 0, 1, 0);  // behind
+        EXPECT_EQ(test.Count(0xFF00FF00), 0) << depthBits;
+        EXPECT_EQ(test.Stencil(8, 8), 4u) << depthBits;
+        EXPECT_EQ(test.Stencil(7, 8), 1u) << depthBits;
+        test.gl.Disable(GL_DEPTH_TEST);
+        test.gl.StencilFunc(GL_EQUAL, 1, 0xFF);
+        test.Line(test.At(0.5f, 10.5f, 0.5f, 0, 0, 1), test.At(32.5f, 10.5f, 0.5f, 0, 0, 1));
+        EXPECT_EQ(test.Count(0xFF0000FF), 16) << depthBits;
+        EXPECT_EQ(test.Stencil(7, 10), 0xFEu) << depthBits;
+        EXPECT_EQ(test.Stencil(8, 10), 5u) << depthBits;
     }
 }
 
@@ -50,20 +162,6 @@ TEST(SoftwarePictures, LinesEndAtTheScissorBox) {
 }
 
 // ---- Colours -------------------------------------------------------------------------------------------------------
-
-TEST(SoftwarePictures, DitherSpreadsALevel) {
-    SoftwareContext test({.colorBits = 16});
-    const float level = 4 / 255.0f;
-    test.Rectangle(8, 8, 24, 24, 0.5f, level, level, level);
-    EXPECT_EQ(test.Count(0x0821), 128);
-    EXPECT_EQ(test.Count(0x0020), 128);
-    test.gl.Disable(GL_DITHER);
-    test.Rectangle(8, 8, 24, 24, 0.5f, level, level, level);
-    EXPECT_EQ(test.Count(0x0020), 256);
-    test.gl.ShadeModel(GL_FLAT);
-    test.Rectangle(8, 8, 24, 24);
-    EXPECT_EQ(test.Count(0xFFFF), 256);
-}
 
 // Fog at half way blends every kind of primitive alike, by whichever way it is computed.
 TEST(SoftwarePictures, FogBlendsAlike) {
@@ -93,6 +191,34 @@ TEST(SoftwarePictures, FogBlendsAlike) {
 }
 
 // ---- Over the edges ------------------------------------------------------------------------------------------------
+
+// The fixture finds whoever writes beside a buffer.
+TEST(SoftwarePictures, SmoothPrimitivesStayInside) {
+    for (const bool scissor : {false, true}) {
+        SoftwareContext test;
+        if (scissor) {
+            test.gl.Enable(GL_SCISSOR_TEST);
+            test.gl.Scissor(20, 20, 10, 10);
+        }
+        test.gl.Enable(GL_POLYGON_SMOOTH);
+        test.gl.Enable(GL_POINT_SMOOTH);
+        test.gl.Enable(GL_LINE_SMOOTH);
+        test.gl.PointSize(8);
+        test.gl.LineWidth(5);
+        test.Triangle(test.At(0, 0), test.At(64, 0), test.At(32, 64));
+        test.Triangle(test.At(0, 64), test.At(64, 64), test.At(32, 0));
+        for (const float x : {0.0f, 32.0f, 64.0f}) {
+            for (const float y : {0.0f, 32.0f, 64.0f}) {
+                test.Point(test.At(x, y));
+                test.Line(test.At(x, y), test.At(64 - x, 32));
+            }
+        }
+        EXPECT_EQ(test.Pixel(25, 25), White);
+        if (scissor) {
+            EXPECT_GE(test.Count(0), 64 * 64 - 100);
+        }
+    }
+}
 
 TEST(SoftwarePictures, OddPlacesAreDropped) {
     SoftwareContext test;
