@@ -2,6 +2,8 @@
 
 #include "device/device.h"
 #include "geometry/immediate_batch.h"
+#include "geometry/primitives.h"
+#include "glcore/glcore.h"
 #include "hwback/hwback.h"
 
 constexpr int PartSize = 2048;  // vertices that get their indices at once
@@ -62,6 +64,16 @@ public:
         context->device.agp.indexCount = count;
         context->device.queue.cursor = indices + (count + 1) / 2;
     }
+    void Point(int a) { Add(a); }
+    void Line(int a, int b) { Add(a, b); }
+    void Triangle(int a, int b, int c) { Add(a, b, c); }
+    void TrianglePair(int i) {
+        AddPair(i - 2, i - 1);
+        AddPair(i, i);
+        AddPair(i - 1, i + 1);
+    }
+
+private:
     // Two at once: a sum that a loop can carry on.
     void AddPair(int first, int second) {
         const uint32_t pair = base * 0x10001 + uint32_t(first) + (uint32_t(second) << 16);
@@ -72,99 +84,32 @@ public:
         ((*next++ = uint16_t(base + uint32_t(vertices))), ...);
     }
 
-private:
     GLContext* context;
     uint32_t base;
     uint16_t* next;
 };
 
-static int AddQuad(IndexWriter& out, int i, bool smooth) {
-    if (smooth) {
-        out.Add(i, i + 1, i + 2, i, i + 2, i + 3);
-    } else {  // both triangles end in the vertex that gives the colour
-        out.Add(i, i + 1, i + 3, i + 1, i + 2, i + 3);
+// The triangles of flat quadrilaterals all end in the vertex that gives the colour.
+template <bool Smooth> class PrimitiveIndices : public IndexWriter {
+public:
+    using IndexWriter::IndexWriter;
+    void Quad(int a, int b, int c, int d) {
+        Triangle(a, b, Smooth ? c : d);
+        Triangle(Smooth ? a : b, c, d);
     }
-    return i + 4;
-}
-
-static int AddQuadOfStrip(IndexWriter& out, int i, bool smooth) {
-    if (smooth) {
-        out.Add(i, i + 1, i + 2, i + 2, i + 1, i + 3);
-    } else {
-        out.Add(i, i + 1, i + 3, i + 2, i, i + 3);
+    void StripQuad(int a, int b, int c, int d) {
+        Triangle(a, b, Smooth ? c : d);
+        Triangle(c, Smooth ? b : a, d);
     }
-    return i + 2;
-}
-
-// Gives every primitive that is complete its indices; answers how far they go.
-static int WriteIndices(IndexWriter& out, GLenum mode, int i, int count, bool smooth) {
-    switch (mode) {
-        case GL_POINTS:
-            for (; i < count; ++i) {
-                out.Add(i);
-            }
-            return i;
-        case GL_LINES:
-            for (; i + 1 < count; i += 2) {
-                out.Add(i, i + 1);
-            }
-            return i;
-        case GL_LINE_LOOP:
-        case GL_LINE_STRIP:
-            for (i = std::max(i, 1); i < count; ++i) {
-                out.Add(i - 1, i);
-            }
-            return i;
-        case GL_TRIANGLES:
-            for (; i + 2 < count; i += 3) {
-                out.Add(i, i + 1, i + 2);
-            }
-            return i;
-        case GL_TRIANGLE_STRIP:
-            i = std::max(i, 2);
-            if (i & 1 && i < count) {
-                out.Add(i - 1, i - 2, i);
-                ++i;
-            }
-            for (; i + 1 < count; i += 2) {
-                out.AddPair(i - 2, i - 1);
-                out.AddPair(i, i);
-                out.AddPair(i - 1, i + 1);
-            }
-            if (i < count) {
-                out.Add(i - 2, i - 1, i);
-                ++i;
-            }
-            return i;
-        case GL_TRIANGLE_FAN:
-            for (i = std::max(i, 2); i < count; ++i) {
-                out.Add(0, i - 1, i);
-            }
-            return i;
-        case GL_POLYGON:
-            for (i = std::max(i, 2); i < count; ++i) {
-                out.Add(i - 1, i, 0);
-            }
-            return i;
-        case GL_QUADS:
-            while (i + 3 < count) {
-                i = AddQuad(out, i, smooth);
-            }
-            return i;
-        default:
-            while (i + 3 < count) {
-                i = AddQuadOfStrip(out, i, smooth);
-            }
-            return i;
-    }
-}
+};
 
 static void DrawComplete(GLContext* context) {
     ImmediateBatch& batch = context->geometry.batch;
     CommitVertices(context);
-    IndexWriter out(context);
-    batch.drawn = WriteIndices(out, context->geometry.mode, batch.drawn, batch.count,
-                               context->validation.rasterModes & RMF_SMOOTH);
+    const GLenum mode = context->geometry.mode;
+    batch.drawn = HasMode(context, RMF_SMOOTH)
+                      ? ForEachPrimitive(mode, batch.drawn, batch.count, PrimitiveIndices<true>(context))
+                      : ForEachPrimitive(mode, batch.drawn, batch.count, PrimitiveIndices<false>(context));
 }
 
 // ---- The batch -----------------------------------------------------------------------------------------------------
@@ -283,7 +228,7 @@ void EndDirectBatch(GLContext* context) {
     }
     DrawComplete(context);
     if (context->geometry.mode == GL_LINE_LOOP && batch.count > 1) {
-        IndexWriter(context).Add(batch.count - 1, 0);
+        IndexWriter(context).Line(batch.count - 1, 0);
     }
     context->device.writeCursor = &context->device.agp.cursor;
 }

@@ -4,49 +4,12 @@
 
 #include "device/device.h"
 #include "geometry/immediate_batch.h"
+#include "geometry/primitives.h"
 #include "glcore/glcore.h"
 #include "hwemit/hwemit.h"
 #include "icd/entries.h"
 
 // ---- Batches of records --------------------------------------------------------------------------------------------
-
-// What a batch that is drawn before its primitive ends leaves for the next one.
-struct Continuation {
-    int drawn;  // vertices that this batch draws
-    int kept;
-    int from[3];
-};
-
-static Continuation KeepLast(int drawn, int count, int kept) {
-    Continuation result = {drawn, kept, {}};
-    for (int i = 0; i < kept; ++i) {
-        result.from[i] = count - kept + i;
-    }
-    return result;
-}
-
-static Continuation ContinueAfter(GLenum mode, int count) {
-    static constexpr int minimum[10] = {1, 2, 2, 2, 3, 3, 3, 4, 4, 3};
-    const int odd = count & 1;
-    if (count < minimum[mode]) {
-        return KeepLast(0, count, count);
-    }
-    switch (mode) {
-        case GL_POINTS: return {count, 0, {}};
-        case GL_LINES:
-        case GL_TRIANGLES:
-        case GL_QUADS: {
-            const int rest = count % minimum[mode];
-            return KeepLast(count - rest, count, rest);
-        }
-        case GL_LINE_LOOP:
-        case GL_LINE_STRIP: return KeepLast(count, count, 1);
-        case GL_TRIANGLE_STRIP:  // after an odd number a triangle without area keeps the winding
-            return odd ? Continuation{count, 3, {count - 2, count - 2, count - 1}} : KeepLast(count, count, 2);
-        case GL_QUAD_STRIP: return KeepLast(count - odd, count, 2 + odd);
-        default: return {count, 2, {0, count - 1}};
-    }
-}
 
 static void CopyVertex(Vertex* to, const Vertex* from) {
     *to = *from;
@@ -83,6 +46,8 @@ static void DrawPartOfBatch(GLContext* context) {
     if (mode == GL_POLYGON) {
         batch.records[0].flags &= ~uint32_t(VertexEdge);
         batch.records[1].flags |= lastEdge;
+    } else if (mode == GL_TRIANGLE_STRIP && next.kept == 3) {
+        batch.records[0].flags |= VertexRepeated;
     }
     batch.count = next.kept;
 }

@@ -16,7 +16,8 @@ enum VertexFlag : uint32_t {
     VertexEyePosition = 0x10,
     VertexProjected = 0x20,
     VertexFog = 0x40,
-    VertexEdge = 0x1000,  // the edge that starts here is a boundary edge
+    VertexRepeated = 0x200,  // begins a triangle without area, which only keeps the winding of a strip
+    VertexEdge = 0x1000,     // the edge that starts here is a boundary edge
     VertexCulled = 0x2000,
     VertexSizeShift = 14,  // two bits: components given minus 1; 0 has nothing to finish
     VertexOutcodes = 0xFFFF0000,

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "geometry/primitives.h"
 #include "glcore/glcore.h"
 #include "hwback/vertex_stage.h"
 
@@ -28,14 +29,22 @@ static float SeenArea(const GLContext* context, const Vertex* a, const Vertex* b
     return p[0] * (q[1] * r[3] - r[1] * q[3]) + q[0] * (r[1] * p[3] - p[1] * r[3]) + r[0] * (p[1] * q[3] - q[1] * p[3]);
 }
 
-// The chip culls what it gets as triangles, not their outlines and corners.
-static bool IsCulled(const GLContext* context, const Vertex* a, const Vertex* b, const Vertex* c) {
+// The chip culls what it gets as triangles, not their outlines and corners. The whole face decides: three of its corners
+// may lie on a line, or turn the other way.
+template <class CornerAt> static bool IsFaceCulled(const GLContext* context, int count, CornerAt cornerAt) {
     const uint8_t culledFace = context->raster.culledFace;
     if (culledFace == 2) {
         return false;
     }
-    const bool isFront = (SeenArea(context, a, b, c) > 0) == (context->state.polygon.frontFace == GL_CCW);
+    float area = 0;
+    for (int i = 2; i < count; ++i) {
+        area += SeenArea(context, cornerAt(0), cornerAt(i - 1), cornerAt(i));
+    }
+    const bool isFront = (area > 0) == (context->state.polygon.frontFace == GL_CCW);
     return isFront == (culledFace == 0);
+}
+static bool IsCulled(const GLContext* context, std::initializer_list<Vertex*> corners) {
+    return IsFaceCulled(context, int(corners.size()), [&](int i) { return corners.begin()[i]; });
 }
 
 // A flat face has the colour of one vertex; its corners get that for as long as they are drawn by themselves.
@@ -50,7 +59,8 @@ static Vertex InColorOf(const Vertex* provoking, const Vertex* corner) {
 // The corners run around the face and end in the vertex that colours it.
 static void DrawUnfilled(GLContext* context, std::initializer_list<Vertex*> corners, bool outline) {
     const auto count = int(corners.size());
-    if (IsCulled(context, corners.begin()[0], corners.begin()[1], corners.begin()[2])) {
+    const Vertex* first = corners.begin()[0];
+    if (first->flags & VertexRepeated || IsCulled(context, corners)) {
         return;
     }
     Vertex flat[4];
@@ -113,81 +123,38 @@ static void OpenRun(GLContext* context, PrimClass primClass, Vertex* v, int coun
     OpenRun(context, context->hw.primCodes[primClass], v, count);
 }
 
-static void RenderPointsHw(GLContext* context, Vertex* v, int count) {
-    OpenRun(context, ClassPoints, v, count);
-    for (int i = 0; i < count; ++i) {
-        Point(context, v + i);
-    }
-}
-static void RenderLinesHw(GLContext* context, Vertex* v, int count) {
-    OpenRun(context, ClassLines, v, count);
-    for (int i = 0; i + 1 < count; i += 2) {
-        Line(context, v + i, v + i + 1);
-    }
-}
-static void RenderLineStripHw(GLContext* context, Vertex* v, int count) {
-    OpenRun(context, ClassLines, v, count);
-    for (int i = 1; i < count; ++i) {
-        Line(context, v + i - 1, v + i);
-    }
-}
-static void RenderLineLoopHw(GLContext* context, Vertex* v, int count) {
-    RenderLineStripHw(context, v, count);
-    if (count > 0) {
+namespace {
+
+struct RecordPrimitives {
+    GLContext* context;
+    Vertex* v;
+
+    void Point(int a) { ::Point(context, v + a); }
+    void Line(int a, int b) { ::Line(context, v + a, v + b); }
+    void Triangle(int a, int b, int c) { ::Triangle(context, v + a, v + b, v + c); }
+    void Quad(int a, int b, int c, int d) { context->hw.quad(context, v + a, v + b, v + c, v + d); }
+    void StripQuad(int a, int b, int c, int d) { context->hw.quadStrip(context, v + a, v + b, v + c, v + d); }
+};
+
+}  // namespace
+
+template <GLenum Mode> static void RenderHw(GLContext* context, Vertex* v, int count) {
+    OpenRun(context, ClassOfMode(Mode), v, count);
+    ForEachPrimitive(Mode, 0, count, RecordPrimitives{context, v});
+    if (Mode == GL_LINE_LOOP && count > 0) {
         Line(context, v + count - 1, v);
-    }
-}
-static void RenderTrianglesHw(GLContext* context, Vertex* v, int count) {
-    OpenRun(context, ClassTriangles, v, count);
-    for (int i = 0; i + 2 < count; i += 3) {
-        Triangle(context, v + i, v + i + 1, v + i + 2);
-    }
-}
-static void RenderTriangleStripHw(GLContext* context, Vertex* v, int count) {
-    OpenRun(context, ClassTriangles, v, count);
-    int i = 2;
-    for (; i + 1 < count; i += 2) {  // every second one runs the other way
-        Triangle(context, v + i - 2, v + i - 1, v + i);
-        Triangle(context, v + i, v + i - 1, v + i + 1);
-    }
-    if (i < count) {
-        Triangle(context, v + i - 2, v + i - 1, v + i);
-    }
-}
-static void RenderTriangleFanHw(GLContext* context, Vertex* v, int count) {
-    OpenRun(context, ClassTriangles, v, count);
-    for (int i = 2; i < count; ++i) {
-        Triangle(context, v, v + i - 1, v + i);
-    }
-}
-static void RenderQuadsHw(GLContext* context, Vertex* v, int count) {
-    OpenRun(context, ClassTriangles, v, count);
-    for (int i = 0; i + 3 < count; i += 4) {
-        context->hw.quad(context, v + i, v + i + 1, v + i + 2, v + i + 3);
-    }
-}
-static void RenderQuadStripHw(GLContext* context, Vertex* v, int count) {
-    OpenRun(context, ClassTriangles, v, count);
-    for (int i = 0; i + 3 < count; i += 2) {
-        context->hw.quadStrip(context, v + i, v + i + 1, v + i + 2, v + i + 3);
-    }
-}
-// A flat polygon has the colour of its first vertex.
-static void RenderPolygonHw(GLContext* context, Vertex* v, int count) {
-    OpenRun(context, ClassTriangles, v, count);
-    for (int i = 2; i < count; ++i) {
-        Triangle(context, v + i - 1, v + i, v);
     }
 }
 
 const RenderProc HwRenderProcs[10] = {
-    RenderPointsHw,        RenderLinesHw,       RenderLineLoopHw, RenderLineStripHw, RenderTrianglesHw,
-    RenderTriangleStripHw, RenderTriangleFanHw, RenderQuadsHw,    RenderQuadStripHw, RenderPolygonHw,
+    RenderHw<GL_POINTS>,     RenderHw<GL_LINES>,          RenderHw<GL_LINE_LOOP>,    RenderHw<GL_LINE_STRIP>,
+    RenderHw<GL_TRIANGLES>,  RenderHw<GL_TRIANGLE_STRIP>, RenderHw<GL_TRIANGLE_FAN>, RenderHw<GL_QUADS>,
+    RenderHw<GL_QUAD_STRIP>, RenderHw<GL_POLYGON>,
 };
 
 // The boundary alone, without the seams between batches.
 static void RenderOutline(GLContext* context, Vertex* v, int count) {
-    if (IsCulled(context, v, v + count / 3, v + count * 2 / 3)) {
+    if (IsFaceCulled(context, count, [v](int i) { return v + i; })) {
         return;
     }
     OpenRun(context, PrimLines, v, count);

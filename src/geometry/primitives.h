@@ -1,0 +1,89 @@
+// How vertices make primitives: written here once, for all that draws runs of them.
+#pragma once
+
+#include <algorithm>
+
+#include "context/basics.h"
+
+// Calls a sink for each primitive that is complete with a vertex from `first` on, of `count` vertices by number.
+// Answers where the next call goes on when more vertices have come. The last vertex of a triangle gives its flat
+// colour.
+//
+// A sink has Point(a), Line(a, b), Triangle(a, b, c), Quad(a, b, c, d), whose corners run around it, and StripQuad(a,
+// b, c, d), whose corners come in the order of the strip. It may have TrianglePair(i) for the two triangles of a strip
+// that end in i and i + 1. A loop's last line, back to its start, is left to the caller.
+template <class Sink>
+[[gnu::always_inline]] inline int ForEachPrimitive(GLenum mode, int first, int count, Sink&& sink) {
+    int i = first;
+    switch (mode) {
+        case GL_POINTS:
+            for (; i < count; ++i) {
+                sink.Point(i);
+            }
+            return i;
+        case GL_LINES:
+            for (; i + 1 < count; i += 2) {
+                sink.Line(i, i + 1);
+            }
+            return i;
+        case GL_LINE_LOOP:
+        case GL_LINE_STRIP:
+            for (i = std::max(i, 1); i < count; ++i) {
+                sink.Line(i - 1, i);
+            }
+            return i;
+        case GL_TRIANGLES:
+            for (; i + 2 < count; i += 3) {
+                sink.Triangle(i, i + 1, i + 2);
+            }
+            return i;
+        case GL_TRIANGLE_STRIP:  // every second one runs the other way
+            i = std::max(i, 2);
+            if (i & 1 && i < count) {
+                sink.Triangle(i - 1, i - 2, i);
+                ++i;
+            }
+            for (; i + 1 < count; i += 2) {
+                if constexpr (requires { sink.TrianglePair(i); }) {
+                    sink.TrianglePair(i);
+                } else {
+                    sink.Triangle(i - 2, i - 1, i);
+                    sink.Triangle(i, i - 1, i + 1);
+                }
+            }
+            if (i < count) {
+                sink.Triangle(i - 2, i - 1, i);
+                ++i;
+            }
+            return i;
+        case GL_TRIANGLE_FAN:
+            for (i = std::max(i, 2); i < count; ++i) {
+                sink.Triangle(0, i - 1, i);
+            }
+            return i;
+        case GL_POLYGON:  // has the colour of its first vertex
+            for (i = std::max(i, 2); i < count; ++i) {
+                sink.Triangle(i - 1, i, 0);
+            }
+            return i;
+        case GL_QUADS:
+            for (; i + 3 < count; i += 4) {
+                sink.Quad(i, i + 1, i + 2, i + 3);
+            }
+            return i;
+        default:
+            for (; i + 3 < count; i += 2) {
+                sink.StripQuad(i, i + 1, i + 2, i + 3);
+            }
+            return i;
+    }
+}
+
+// What a batch that is drawn before its primitive ends leaves for the next one.
+struct Continuation {
+    int drawn;  // vertices that this batch draws
+    int kept;
+    int from[3];  // their numbers in it
+};
+
+Continuation ContinueAfter(GLenum mode, int count);
