@@ -69,6 +69,7 @@ float FogFactorOf(GLContext* context, const Vertex* vertex) {
 }
 
 void FillCornerValues(GLContext* context, const Vertex* vertex, const float (*colors)[4], Corner& corner) {
+    corner.values = {};  // whole quads are interpolated
     if (HasMode(context, RMF_INTERP_COLOR)) {
         BufferColor(context, colors, corner.values.color);
     }

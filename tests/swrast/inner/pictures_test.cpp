@@ -66,6 +66,68 @@ TEST(SoftwarePictures, ColorsLeadFromCornerToCorner) {
     }
 }
 
+// ---- Faces ---------------------------------------------------------------------------------------------------------
+
+// A triangle in the state's polygon mode, once each way round; its corners have red front and blue back colours, the
+// last one has green ones.
+void DrawBothFaces(SoftwareContext& test) {
+    for (const bool clockwise : {false, true}) {
+        const float x = clockwise ? 34.5f : 2.5f;
+        Vertex* corners[] = {test.At(x, 2.5f), test.At(x + 20, 2.5f), test.At(x, 22.5f)};
+        if (clockwise) {
+            std::swap(corners[0], corners[1]);
+        }
+        for (Vertex* corner : corners) {
+            const bool last = corner == corners[2];
+            const float front[4] = {last ? 0.0f : 255.0f, last ? 255.0f : 0.0f, 0, 255}, back[4] = {0, 0, 255, 255};
+            std::copy_n(front, 4, corner->frontColor);
+            std::copy_n(back, 4, corner->backColor);
+        }
+        corners[1]->flags &= ~uint32_t(VertexEdge);
+        GeometryProcs& procs = test.context->geometry.procs;
+        test.context->geometry.provoking = corners[2];
+        test.Run([&] {
+            procs.line.proc = procs.line.real;
+            procs.point.proc = procs.point.real;
+            procs.triangle.real(test.context, corners[0], corners[1], corners[2]);
+        });
+    }
+}
+
+TEST(SoftwarePictures, FacesHaveModesAndSides) {
+    constexpr uint32_t red = 0xFFFF0000, green = 0xFF00FF00, blue = 0xFF0000FF;
+    constexpr struct {
+        GLenum culled, frontMode, backMode, shading;
+        uint32_t front[3], back[3];  // inside, on the lower side, on the slope, which has an edge on the back alone
+    } rows[] = {
+        {GL_NONE, GL_FILL, GL_FILL, GL_FLAT, {green, 0, green}, {blue, 0, blue}},
+        {GL_BACK, GL_FILL, GL_FILL, GL_FLAT, {green, 0, green}, {}},
+        {GL_FRONT, GL_FILL, GL_FILL, GL_FLAT, {}, {blue, 0, blue}},
+        {GL_FRONT_AND_BACK, GL_FILL, GL_LINE, GL_FLAT, {}, {}},
+        {GL_NONE, GL_LINE, GL_FILL, GL_SMOOTH, {0, red, 0}, {blue, 0, blue}},
+        {GL_NONE, GL_FILL, GL_LINE, GL_FLAT, {green, 0, green}, {0, blue, blue}},
+        {GL_BACK, GL_POINT, GL_LINE, GL_SMOOTH, {}, {}},
+    };
+    for (const auto& row : rows) {
+        SoftwareContext test;
+        test.gl.LightModeli(GL_LIGHT_MODEL_TWO_SIDE, 1);
+        test.gl.Enable(GL_LIGHTING);
+        test.gl.ShadeModel(row.shading);
+        test.gl.PolygonMode(GL_FRONT, row.frontMode);
+        test.gl.PolygonMode(GL_BACK, row.backMode);
+        if (row.culled != GL_NONE) {
+            test.gl.Enable(GL_CULL_FACE);
+            test.gl.CullFace(row.culled);
+        }
+        DrawBothFaces(test);
+        for (int i = 0; i < 3; ++i) {
+            const int x = i == 0 ? 6 : 10, y = i == 0 ? 6 : i == 1 ? 2 : 12;
+            EXPECT_EQ(test.Pixel(2 + x, y), row.front[i]) << &row - rows << ' ' << i;
+            EXPECT_EQ(test.Pixel(34 + x, y), row.back[i]) << &row - rows << ' ' << i;
+        }
+    }
+}
+
 // ---- Tests ---------------------------------------------------------------------------------------------------------
 
 TEST(SoftwarePictures, DepthReachesBothEnds) {
@@ -92,6 +154,20 @@ TEST(SoftwarePictures, DepthReachesBothEnds) {
             test.Rectangle(8, 8, 24, 24, 0, 0, 0, 1);
             EXPECT_EQ(test.Count(0xFF0000FF), 256) << format.depthBits;
         }
+    }
+}
+
+TEST(SoftwarePictures, AnOffsetUnitIsAStepOfTheStoredDepth) {
+    SoftwareContext test({.depthBits = 16});
+    test.gl.Enable(GL_DEPTH_TEST);
+    test.gl.DepthFunc(GL_ALWAYS);
+    test.Rectangle(8, 8, 24, 24, 0.5f);
+    const uint32_t depth = test.Depth(10, 10);
+    test.gl.Enable(GL_POLYGON_OFFSET_FILL);
+    for (const int units : {1, -1, 100}) {
+        test.gl.PolygonOffset(0, float(units));
+        test.Rectangle(8, 8, 24, 24, 0.5f);
+        EXPECT_EQ(test.Depth(10, 10), depth + uint32_t(units));
     }
 }
 
@@ -157,6 +233,56 @@ TEST(SoftwarePictures, LinesEndAtTheScissorBox) {
                 test.Line(test.At(50.5f, y1), test.At(30.5f, y0));
             }
             EXPECT_EQ(test.Count(White), forwards ? 10 : 9) << rising;
+        }
+    }
+}
+
+// Lines that reach out of the view on both sides, or through a plane of the application's.
+TEST(SoftwarePictures, LinesAreClipped) {
+    constexpr struct {
+        float x0, x1;
+        bool plane;
+        int first, last;  // pixels, of 64; without any the first lies behind the last
+    } rows[] = {{-2, 2, false, 0, 63}, {2, -2, false, 0, 63}, {-0.5f, 3, false, 16, 63},   {-2, 2, true, 32, 63},
+                {2, -2, true, 32, 63}, {2, 3, false, 1, 0},   {-0.75f, -0.25f, true, 1, 0}};
+    for (const GLenum shading : {GL_SMOOTH, GL_FLAT}) {
+        for (const auto& row : rows) {
+            SoftwareContext test;
+            GLContext* context = test.context;
+            test.gl.ShadeModel(shading);
+            const GLdouble plane[] = {1, 0, 0, 0};
+            test.gl.ClipPlane(GL_CLIP_PLANE0, plane);
+            Vertex* ends[2];
+            for (int i = 0; i < 2; ++i) {
+                const float x = i == 0 ? row.x0 : row.x1, green = i == 0 ? 0.5f : 1;
+                ends[i] = test.At(32 + x * 32, 32.5f, 0.5f, 1, green, 1);
+                const float place[4] = {x, 1 / 64.0f, 0, 1};
+                std::copy_n(place, 4, ends[i]->clip);
+                std::copy_n(place, 4, ends[i]->eye);
+                ends[i]->flags |= uint32_t(x < -1) << 16 | uint32_t(x > 1) << 17;
+                ends[i]->flags |= row.plane && x < 0 ? uint32_t(VertexOutsideUserPlane0) : 0;
+            }
+            test.Run([&] {
+                GeometryProcs& procs = context->geometry.procs;
+                procs.line.proc = procs.line.real;
+                procs.lineClipInterp = [](Vertex* result, const Vertex* outside, const Vertex* inside, float t) {
+                    for (int i = 0; i < 4; ++i) {
+                        result->clip[i] = inside->clip[i] + t * (outside->clip[i] - inside->clip[i]);
+                        result->frontColor[i] =
+                            inside->frontColor[i] + t * (outside->frontColor[i] - inside->frontColor[i]);
+                    }
+                };
+                procs.clipLine(context, ends[0], ends[1]);
+            });
+            const int count = row.last - row.first + 1;
+            EXPECT_NEAR(64 * 64 - test.Count(0), count, count ? 1 : 0) << row.x0 << " to " << row.x1;
+            if (count) {
+                EXPECT_NE(test.Pixel(row.first + 1, 32), 0u) << row.x0;
+                EXPECT_NE(test.Pixel(row.last - 1, 32), 0u) << row.x0;
+            }
+            if (shading == GL_FLAT) {
+                EXPECT_GE(test.Count(White), count - 1) << row.x0;
+            }
         }
     }
 }
