@@ -9,6 +9,7 @@ struct VertexArrayRecord {
     GLenum type;
     int32_t stride, givenStride;
     int32_t count;
+    bool normalized;  // of generic attributes: integers span 0 to 1 or -1 to 1
     uint32_t bufferName, bufferOffset;  // of an array object
     union {
         void(APIENTRY* elementEntry)(const void*);
@@ -36,6 +37,8 @@ enum ArrayBit : uint32_t {
 struct ClientArrayState {
     VertexArrayRecord vertex, normal, color, secondaryColor, fogCoord, index, texCoord[MaxTextureUnits], edgeFlag,
         element;
+    VertexArrayRecord generic[MaxGenericAttribs];
+    uint32_t genericMask;     // bit i for generic attribute i
     uint32_t enabledMask;     // ArrayBit
     uint32_t enabledFields;   // the same, as fields of a vertex: EnabledArrayFields bits
     uint32_t texCoordMask;    // bit u for unit u

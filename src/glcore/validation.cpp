@@ -5,6 +5,7 @@
 #include "glcore/glcore.h"
 #include "hwback/hwback.h"
 #include "swrast/swrast.h"
+#include "vprog/vprog.h"
 
 // ---- The enables in one word ---------------------------------------------------------------------------------------
 
@@ -254,5 +255,8 @@ void ValidateAndPickProcs(GLContext* context) {
     }
     if (full) {
         procs.pickArrays(context);
+    }
+    if (dirty & DIRTY_PROGRAM) {
+        ValidateVertexProgram(context);
     }
 }

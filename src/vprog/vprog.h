@@ -5,6 +5,10 @@
 
 // Runs the current program: reads the vertex's attributes, writes its clip position, colours and texture coordinates.
 void RunVertexProgram(GLContext* context, Vertex* vertex);
+// Takes up a change of the program, or of state that it reads.
+void ValidateVertexProgram(GLContext* context);
+
+void BindProgramCore(GLContext* context, uint32_t name);
 
 bool InitProgramState(GLContext* context);  // at creation; false when memory ran out
 void FreeProgramState(GLContext* context);
