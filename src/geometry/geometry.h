@@ -40,6 +40,19 @@ void FinishVertex2(GLContext*, Vertex*, uint32_t needs);
 void FinishVertex3(GLContext*, Vertex*, uint32_t needs);
 void FinishVertex4(GLContext*, Vertex*, uint32_t needs);
 
+// Computes what a vertex still lacks of some derived data.
+inline void FinishVertex(GLContext* context, Vertex* vertex, uint32_t needs) {
+    if (needs & ~vertex->flags) {
+        context->geometry.procs.finish[vertex->flags >> VertexSizeShift & 3](context, vertex, needs);
+    }
+}
+
+// Twice the area of a triangle on the window; positive when it runs counter-clockwise in the buffer's coordinates.
+inline float SignedArea(const Vertex* a, const Vertex* b, const Vertex* c) {
+    return (a->window[0] - c->window[0]) * (b->window[1] - c->window[1]) -
+           (a->window[1] - c->window[1]) * (b->window[0] - c->window[0]);
+}
+
 void TexGenGeneral(GLContext*, int unit, Vertex*);
 void TexGenEyeLinearST(GLContext*, int unit, Vertex*);
 void TexGenObjectLinearST(GLContext*, int unit, Vertex*);
@@ -47,10 +60,6 @@ void TexGenSphereMapST(GLContext*, int unit, Vertex*);
 void TexCoordCopy(GLContext*, int unit, Vertex*);
 void TexCoordAllUnits(GLContext*, Vertex*);
 
-// Completes what a vertex lacks of these needs (VertexFlag).
-inline void FinishVertex(GLContext* context, Vertex* vertex, uint32_t needs) {
-    context->geometry.procs.finish[vertex->flags >> VertexSizeShift & 3](context, vertex, needs);
-}
 // From clip to window coordinates.
 void PlaceInWindow(const GLContext* context, Vertex* vertex, float inverseW);
 
@@ -70,6 +79,7 @@ void LazyRenderTriangle(GLContext*, Vertex*, Vertex*, Vertex*);
 void FeedbackPoint(GLContext*, Vertex*);
 void FeedbackLine(GLContext*, Vertex*, Vertex*);
 void FeedbackTriangle(GLContext*, Vertex*, Vertex*, Vertex*);
+void FeedbackPixels(GLContext*, GLenum token);  // a command that draws pixels at the raster position
 void SelectPoint(GLContext*, Vertex*);
 void SelectLine(GLContext*, Vertex*, Vertex*);
 void SelectTriangle(GLContext*, Vertex*, Vertex*, Vertex*);

@@ -93,8 +93,6 @@ struct GeometryProcs {
     ContextProc colorMaterial;  // after every change of the current colour
     ContextProc pendingFinish;  // finishes the vertices buffered since glBegin before a state change
     void (*rectangle)(GLContext*, float x1, float y1, float x2, float y2);
-    void (*evalCoord1)(GLContext*, float u);
-    void (*evalCoord2)(GLContext*, float u, float v);
 };
 
 struct FeedbackState {

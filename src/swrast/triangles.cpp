@@ -4,11 +4,6 @@
 #include "glcore/glcore.h"
 #include "swrast/swrast.h"
 
-static float SignedArea(const Vertex* a, const Vertex* b, const Vertex* c) {
-    return (b->window[1] - c->window[1]) * (a->window[0] - c->window[0]) -
-           (b->window[0] - c->window[0]) * (a->window[1] - c->window[1]);
-}
-
 static void UseColorsOf(Vertex* vertex, int face) {
     vertex->colors = face == 0 ? &vertex->frontColor : &vertex->backColor;
 }
