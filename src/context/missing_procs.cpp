@@ -16,22 +16,16 @@ MISSING void MarkTexUnitProjective(GLContext*, int) {}
 MISSING void UpdateLineStippleTexture(GLContext*) {}
 MISSING void UpdatePolygonStippleTexture(GLContext*) {}
 MISSING void CreateSmoothPointTexture(GLContext*) {}
-MISSING void UnpackStipple(GLContext*, const GLubyte*, PolygonStipple*) {}
 
 MISSING void TransformLightsToObject(GLContext*) {}
 MISSING void PickClipInterpProcs(GLContext*) {}
 MISSING void ValidateVertexArrays(GLContext*) {}
 MISSING void LazyRenderPoint(GLContext*, Vertex*) {}
-MISSING void FeedbackPoint(GLContext*, Vertex*) {}
-MISSING void SelectPoint(GLContext*, Vertex*) {}
-MISSING void LazyRenderLine(GLContext*, Vertex*, Vertex*) {}
-MISSING void FeedbackLine(GLContext*, Vertex*, Vertex*) {}
-MISSING void SelectLine(GLContext*, Vertex*, Vertex*) {}
-MISSING void LazyRenderTriangle(GLContext*, Vertex*, Vertex*, Vertex*) {}
-MISSING void FeedbackTriangle(GLContext*, Vertex*, Vertex*, Vertex*) {}
-MISSING void SelectTriangle(GLContext*, Vertex*, Vertex*, Vertex*) {}
-MISSING void ClipTriangle(GLContext*, Vertex*, Vertex*, Vertex*, uint32_t) {}
 
+MISSING void LazyRenderLine(GLContext*, Vertex*, Vertex*) {}
+
+MISSING void LazyRenderTriangle(GLContext*, Vertex*, Vertex*, Vertex*) {}
+MISSING void ClipTriangle(GLContext*, Vertex*, Vertex*, Vertex*, uint32_t) {}
 
 MISSING void SampleNearest1D(const TextureObject*, const TextureLevel*, float, float, float, TexelBytes*) {}
 MISSING void SampleNearest2D(const TextureObject*, const TextureLevel*, float, float, float, TexelBytes*) {}
@@ -64,19 +58,9 @@ MISSING float ZeroRhoPolygon(GLContext*, int, const SpanSlopes&, float, float, f
 MISSING float ComputeRhoPolygon(GLContext*, int, const SpanSlopes&, float, float, float, float) {
     return 0;
 }
-MISSING void StorePixelFragment(SwColorBuffer*, const Fragment*) {}
-MISSING bool IsTextureComplete(GLContext*, TextureObject*) {
-    return false;
-}
-MISSING GLenum TextureBaseFormat(const GLContext*, const TextureObject*) {
-    return GL_RGBA;
-}
-MISSING void DrawPixelsGeneric(GLContext*, GLsizei, GLsizei, GLenum, GLenum, const void*, bool) {}
-MISSING void ReadPixelsGeneric(GLContext*, GLint, GLint, GLsizei, GLsizei, GLenum, GLenum, void*) {}
-MISSING void CopyPixelsGeneric(GLContext*, GLint, GLint, GLsizei, GLsizei, GLenum) {}
-MISSING void RasterizeBitmapSw(GLContext*, GLsizei, GLsizei, GLfloat, GLfloat, GLfloat, GLfloat, const GLubyte*) {}
+
+
 MISSING void DrawBitmapAsTexture(GLContext*, GLsizei, GLsizei, GLfloat, GLfloat, GLfloat, GLfloat, const GLubyte*) {}
-MISSING void RunVertexProgram(GLContext*, Vertex*) {}
 MISSING bool InitListState(GLContext*) {
     return true;
 }
@@ -86,24 +70,12 @@ MISSING bool InitTextureState(GLContext*) {
 MISSING bool InitTextureUnits(GLContext*) {
     return true;
 }
-MISSING bool InitProgramState(GLContext*) {
-    return true;
-}
-MISSING bool InitPixelState(GLContext*) {
-    return true;
-}
 MISSING bool InitVertexArrayState(GLContext*) {
-    return true;
-}
-MISSING bool InitEvaluatorState(GLContext*) {
     return true;
 }
 MISSING void FreeListState(GLContext*) {}
 MISSING void FreeTextureState(GLContext*) {}
-MISSING void FreeProgramState(GLContext*) {}
-MISSING void FreePixelState(GLContext*) {}
 MISSING void FreeVertexArrayState(GLContext*) {}
-MISSING void FreeEvaluatorState(GLContext*) {}
 MISSING void BindTextureCore(GLContext*, int, int, uint32_t) {}
 MISSING void TextureParamsChanged(GLContext*, TextureObject*) {}
 MISSING void ResolveArrayObjects(GLContext*) {}
@@ -111,9 +83,7 @@ MISSING TextureObject* GetBoundTexture(GLContext*, GLenum) {
     return nullptr;
 }
 MISSING void ReadTextureLevel(GLContext*, TextureObject*, const TextureLevel&, GLenum, GLenum, void*) {}
-MISSING void PackStipple(GLContext*, const PolygonStipple&, GLubyte*) {}
 MISSING void BuildArrayLayoutLookup() {}
 MISSING void ReleaseProcessTextures() {}
 MISSING void ShareDisplayLists(GLContext*, GLContext*) {}
 MISSING void ShareTextures(GLContext*, GLContext*) {}
-MISSING void SharePrograms(GLContext*, GLContext*) {}

@@ -3,6 +3,7 @@
 #include "glcore/glcore.h"
 #include "hwback/hwback.h"
 #include "icd/entries.h"
+#include "pixel/pixel.h"
 
 void APIENTRY ExecFinish(void) {
     if (GLContext* context = GetContextOutsideBegin()) {
@@ -107,5 +108,5 @@ void APIENTRY ExecBitmap(GLsizei width, GLsizei height, GLfloat xOrigin, GLfloat
         return;
     }
     PreparePixelCommand(context);
-    context->pixel.procs.bitmap(context, width, height, xOrigin, yOrigin, xMove, yMove, bitmap);
+    RenderBitmap(context, {width, height, xOrigin, yOrigin, xMove, yMove}, bitmap);
 }

@@ -13,11 +13,15 @@ void DrawPixelsGeneric(GLContext*, GLsizei width, GLsizei height, GLenum format,
 void ReadPixelsGeneric(GLContext*, GLint x, GLint y, GLsizei width, GLsizei height, GLenum format, GLenum type,
                        void* pixels);
 void CopyPixelsGeneric(GLContext*, GLint x, GLint y, GLsizei width, GLsizei height, GLenum format);
-void RasterizeBitmapSw(GLContext*, GLsizei width, GLsizei height, GLfloat xOrigin, GLfloat yOrigin, GLfloat xMove,
-                       GLfloat yMove, const GLubyte* bits);
+void RasterizeBitmapSw(GLContext*, const BitmapParams& params, const GLubyte* bits);
+// Draws a bitmap of the application's memory by the processor, and moves the raster position.
+void RenderBitmap(GLContext*, const BitmapParams& params, const GLubyte* bitmap);
+void MoveRasterPosition(GLContext*, float x, float y);
+// Texture and fog at the raster position, for the colour of a fragment there.
+void ShadeRasterFragment(GLContext*, Fragment*);
 
 // ---- Images ---------------------------------------------------------------------------------------------------------
-// Whoever moves an image describes both ends, lays them out, and calls a transfer procedure of the context.
+// Whoever moves an image describes both ends, lays them out, and calls one of the transfers.
 
 int ElementsPerPixel(GLenum format, GLenum type);
 int BytesPerElement(GLenum type);  // 0 for no type
@@ -25,8 +29,11 @@ int BytesPerElement(GLenum type);  // 0 for no type
 // Describe an image of the application, under its unpack state (not when `tight`) or its pack state.
 void InitUnpackSpanInfo(GLContext* context, PixelSpanInfo* span, int width, int height, int depth, GLenum format,
                         GLenum type, const void* pixels, bool tight);
+void DescribeClientImage(GLContext* context, PixelSpanInfo* span, GLenum format, GLenum type, const void* pixels,
+                         bool tight);  // the same for a span whose size stands
 void InitPackSpanInfo(GLContext* context, PixelSpanInfo* span, int width, int height, int depth, GLenum format,
                       GLenum type, void* pixels);
+void DescribePackedImage(GLContext* context, PixelSpanInfo* span, GLenum format, GLenum type, void* pixels);
 // Describes the floats of a colour table as a source.
 void DescribeTableImage(PixelImageDesc* image, int width, int height, GLenum baseFormat, const float* data);
 
@@ -38,8 +45,15 @@ bool ClipReadRectangle(GLContext* context, PixelSpanInfo* span);
 void ComputeSrcImageLayout(PixelSpanInfo* span);
 void ComputeDstImageLayout(PixelSpanInfo* span);
 
-// Copies an image out of the application's memory into tight rows, as display lists keep it. Null when there is none
-// or memory ran out. The caller frees it with the context's allocator.
+// Move an image between memory and memory, or out of the framebuffer, whose buffers the caller has locked.
+void TransferImage(GLContext* context, PixelSpanInfo* span);
+void TransferFramebufferToImage(GLContext* context, PixelSpanInfo* span);
+
+// Copies an image out of the application's memory into tight rows, as display lists keep it: into memory of the
+// caller's, or of its own, which the caller frees with the context's allocator. Null without an image, and when memory
+// ran out, which is recorded.
+void CopyClientImage(GLContext* context, int width, int height, int depth, GLenum format, GLenum type,
+                     const void* pixels, void* copy);
 void* UnpackClientImage(GLContext* context, int width, int height, int depth, GLenum format, GLenum type,
                         const void* pixels);
 // Bytes of such an image.

@@ -3,8 +3,6 @@
 
 #include "context/basics.h"
 
-struct TextureLevel;
-
 struct PixelStoreState {
     uint8_t swapBytes, lsbFirst;
     int32_t rowLength, imageHeight, skipImages, skipRows, skipPixels, alignment;
@@ -71,21 +69,24 @@ using SpanModifier = void (*)(GLContext*, PixelSpanInfo*, const void* in, void* 
 using SpanReader = void (*)(GLContext*, PixelSpanInfo*, void* out);
 using SpanWriter = void (*)(GLContext*, PixelSpanInfo*, const void* in);
 
+// The columns or rows that a drawn image covers, in the order of its pixels.
+struct AxisRun {
+    int32_t start, end;  // the end lies one step past the last
+    int32_t count;
+    int32_t direction;  // +1 or -1
+};
+
 // One transfer of a rectangle of pixels, on the stack of whoever does it. The steps are chosen once and run on each
 // row.
 struct PixelSpanInfo {
     PixelImageDesc src, dst;
-    float zoomX, zoomY;                    // zoomY negated where rows run upwards in memory
-    int32_t width, height, depth;          // of the source, after clipping
-    float srcX, srcY;                      // window position that is read
-    float dstX, dstY;                      // window position where drawing starts, and goes on
-    int32_t dstStartX, dstEndX, dstCount;  // destination columns; the end lies one step past the last
-    int32_t dstRow, dstRows;               // the next row to write, and how many are left
-    int32_t dirX, dirY;                    // +1 or -1
-    float stepX;                           // zoomX, but at least one column
-    uint32_t rasterZ;                      // stored depth of drawn colours
-    // For each source pixel the columns that it covers, signed; when minifying, for each column the source pixels
-    // to go on by.
+    float zoomX, zoomY;            // zoomY negated where rows run upwards in memory
+    int32_t width, height, depth;  // of the source, after clipping
+    int64_t readX, readY;          // window position that is read
+    float dstX, dstY;              // window position where drawing starts
+    AxisRun columns, rows;
+    uint32_t rasterZ;  // depth of drawn colours, as a fraction of the range
+    // For each source pixel the columns that it covers; when minifying, for each column the pixel that it shows.
     int32_t* runTable;
     float tableScale[4], tableBias[4];  // of a colour table that is loaded
     int32_t count;                      // pixels of the row under way; a step that skips pixels lowers it
@@ -99,19 +100,20 @@ struct PixelSpanInfo {
     bool tableStage;     // tableScale and tableBias apply
 };
 
+// A glBitmap call without its bits, as display lists keep it.
+struct BitmapParams {
+    int32_t width, height;
+    float xOrigin, yOrigin, xMove, yMove;
+};
+
 // The procedures that move pixel rectangles, and what validation derived for them.
 struct PixelProcs {
     // `tight`: the image comes packed from a display list.
     void (*draw)(GLContext*, GLsizei width, GLsizei height, GLenum format, GLenum type, const void* pixels, bool tight);
     void (*read)(GLContext*, GLint x, GLint y, GLsizei width, GLsizei height, GLenum format, GLenum type, void* pixels);
     void (*copy)(GLContext*, GLint x, GLint y, GLsizei width, GLsizei height, GLenum format);
-    void (*bitmap)(GLContext*, GLsizei width, GLsizei height, GLfloat xOrigin, GLfloat yOrigin, GLfloat xMove,
-                   GLfloat yMove, const GLubyte* bits);
-
-    // Moves an image that is described and laid out at both ends.
-    void (*transferImage)(GLContext*, PixelSpanInfo*);
-    void (*transferTexelsToImage)(GLContext*, const TextureLevel*, PixelSpanInfo*);
-    void (*transferFramebufferToImage)(GLContext*, const TextureLevel*, PixelSpanInfo*);  // level may be null
+    // Rows are tight, bit 7 first; null bits only move the raster position.
+    void (*bitmap)(GLContext*, const BitmapParams& params, const GLubyte* bits);
 };
 
 struct PixelState {

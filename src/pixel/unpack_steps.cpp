@@ -16,14 +16,13 @@ template <class T, bool Swap> static void SkipElements(GLContext*, PixelSpanInfo
     const auto* from = static_cast<const uint8_t*>(in);
     auto* to = static_cast<uint8_t*>(out);
     const int size = span->src.groupBytes;
-    int taken = 0;
-    for (int64_t place = 0; place < span->count && taken < span->dstCount; place += span->runTable[taken++]) {
+    span->count = span->columns.count;
+    for (int column = 0; column < span->count; ++column) {
         for (int i = 0; i < size; i += int(sizeof(T))) {
-            CopyElement<T, Swap>(from + place * size + i, to);
+            CopyElement<T, Swap>(from + int64_t(span->runTable[column]) * size + i, to);
             to += sizeof(T);
         }
     }
-    span->count = taken;
 }
 
 SpanModifier FindPrepareStep(bool swap, bool misaligned, bool skip, int elementBytes) {
@@ -91,14 +90,13 @@ template <bool Stepped> static void UnpackBits(GLContext*, PixelSpanInfo* span, 
     const auto* from = static_cast<const uint8_t*>(in);
     auto* to = static_cast<float*>(out);
     const int flip = span->src.lsbFirst ? 0 : 7;
-    int taken = 0;
-    for (int64_t place = 0; place < span->count && !(Stepped && taken >= span->dstCount);) {
-        const int64_t bit = place + span->src.bitOffset;
-        to[taken] = from[bit >> 3] >> ((bit & 7) ^ flip) & 1 ? 1.0f : 0.0f;
-        place += Stepped ? span->runTable[taken] : 1;
-        ++taken;
+    if (Stepped) {
+        span->count = span->columns.count;
     }
-    span->count = taken;
+    for (int i = 0; i < span->count; ++i) {
+        const int64_t bit = int64_t(Stepped ? span->runTable[i] : i) + span->src.bitOffset;
+        to[i] = from[bit >> 3] >> ((bit & 7) ^ flip) & 1 ? 1.0f : 0.0f;
+    }
 }
 
 template <int... Index> static SpanModifier PackedUnpacker(int index, std::integer_sequence<int, Index...>) {

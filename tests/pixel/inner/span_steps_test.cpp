@@ -187,9 +187,9 @@ TEST_F(SpanSteps, TransfersScaleShiftAndMap) {
 
 TEST_F(SpanSteps, MinifiedRowsTakeOnePixelForEachColumn) {
     const uint16_t pixels[] = {0x0102, 0x0304, 0x0506, 0x0708, 0x090A};
-    int32_t runs[] = {2, 2, 1, 1};
+    int32_t runs[] = {0, 2, 4};
     span.runTable = runs;
-    span.dstCount = 4;
+    span.columns.count = 3;
     span.src.groupBytes = 2;
     const auto* taken = static_cast<const uint16_t*>(Run(FindPrepareStep(true, false, true, 2), pixels, 5));
     EXPECT_EQ(span.count, 3);

@@ -1,0 +1,75 @@
+// Bitmaps drawn by the processor.
+#include <algorithm>
+
+#include "device/device.h"
+#include "geometry/geometry.h"
+#include "glcore/glcore.h"
+#include "pixel/pixel.h"
+
+void ShadeRasterFragment(GLContext* context, Fragment* fragment) {
+    const Vertex& raster = context->state.rasterVertex;
+    if (context->textures.activeCount > 0) {
+        constexpr float lodFactors[MaxTextureUnits] = {1, 1, 1, 1};
+        context->raster.procs.textureFragment(context, fragment->color, raster.texCoord, lodFactors);
+    }
+    if (context->state.enable.bits & EnableFog) {
+        context->raster.procs.applyFog(context, fragment, raster.eye[2]);
+    }
+}
+
+// Draws a fragment for each bit that is set inside the clip box.
+static void DrawBits(GLContext* context, const BitmapParams& params, const GLubyte* bits) {
+    const Vertex& raster = context->state.rasterVertex;
+    const auto& box = context->window.clipBox;
+    const int step = context->window.yInverted ? -1 : 1;
+    Fragment fragment = {.z = Truncate<uint32_t>(double(raster.window[2]) * 0x1p32)};
+    for (int c = 0; c < 4; ++c) {
+        fragment.color[c] = (*raster.colors)[c] * context->colorScales.toBuffer[c];
+    }
+    ShadeRasterFragment(context, &fragment);
+
+    const int64_t x0 = Truncate<int32_t>(raster.window[0] - params.xOrigin);
+    const int64_t y0 = Truncate<int32_t>(raster.window[1] - float(step) * params.yOrigin);
+    const int64_t firstColumn = std::max<int64_t>(box.x0 - x0, 0);
+    const int64_t endColumn = std::min<int64_t>(box.x1 - x0, params.width);
+    const size_t rowBytes = (size_t(params.width) + 7) / 8;
+    for (int row = 0; row < params.height; ++row, bits += rowBytes) {
+        const int64_t y = y0 + int64_t(row) * step;
+        if (y < box.y0 || y >= box.y1) {
+            continue;
+        }
+        fragment.y = int32_t(y);
+        for (int64_t column = firstColumn; column < endColumn; ++column) {
+            if (bits[column / 8] & 0x80 >> column % 8) {
+                fragment.x = int32_t(x0 + column);
+                context->raster.procs.storeFragment(context->buffers.draw, &fragment);
+            }
+        }
+    }
+}
+
+void RasterizeBitmapSw(GLContext* context, const BitmapParams& params, const GLubyte* bits) {
+    if (!context->state.rasterValid) {
+        return;
+    }
+    if (context->renderMode == GL_FEEDBACK) {
+        FeedbackPixels(context, GL_BITMAP_TOKEN);
+    } else if (context->renderMode == GL_RENDER && bits) {
+        LockContextBuffers(context);
+        DrawBits(context, params, bits);
+        UnlockContextBuffers(context);
+    }
+    MoveRasterPosition(context, params.xMove, params.yMove);
+}
+
+void MoveRasterPosition(GLContext* context, float x, float y) {
+    Vertex& raster = context->state.rasterVertex;
+    raster.window[0] += x;
+    raster.window[1] += context->window.yInverted ? -y : y;
+}
+
+void RenderBitmap(GLContext* context, const BitmapParams& params, const GLubyte* bitmap) {
+    void* bits = UnpackClientImage(context, params.width, params.height, 1, GL_COLOR_INDEX, GL_BITMAP, bitmap);
+    context->pixel.procs.bitmap(context, params, static_cast<const GLubyte*>(bits));
+    context->allocator.release(context, bits);
+}

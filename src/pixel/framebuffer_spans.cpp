@@ -1,0 +1,153 @@
+// The framebuffer's ends of a transfer: one row read from the window's buffers, or drawn as fragments.
+#include <algorithm>
+
+#include "pixel/pixel.h"
+#include "pixel/span_steps.h"
+#include "swrast/swrast.h"
+
+// ---- Reading -------------------------------------------------------------------------------------------------------
+
+// Calls read(x, y, count, i) for each run of the row that the reader takes: the whole, or one pixel of each step.
+template <bool Stepped, class Read> static void ForEachRead(PixelSpanInfo* span, Read read) {
+    const int x = int(span->readX), y = int(span->readY);
+    if (!Stepped) {
+        read(x, y, span->count, 0);
+        return;
+    }
+    span->count = span->columns.count;
+    for (int i = 0; i < span->count; ++i) {
+        read(x + span->runTable[i], y, 1, i);
+    }
+}
+
+// Four floats in the buffer's units.
+template <bool Stepped> static void ReadRgbaSpan(GLContext* context, PixelSpanInfo* span, void* out) {
+    const SwColorBuffer* buffer = context->buffers.read;
+    auto* to = static_cast<float(*)[4]>(out);
+    ForEachRead<Stepped>(span, [=](int x, int y, int count, int i) { buffer->fetch(buffer, x, y, count, to + i); });
+}
+
+template <bool Stepped> static void ReadIndexSpan(GLContext* context, PixelSpanInfo* span, void* out) {
+    const SwColorBuffer* buffer = context->buffers.read;
+    auto* to = static_cast<float*>(out);
+    ForEachRead<Stepped>(span, [=](int x, int y, int count, int i) {
+        for (int k = 0; k < count; ++k) {
+            float color[1][4];
+            buffer->fetch(buffer, x + k, y, 1, color);
+            to[i + k] = color[0][0];
+        }
+    });
+}
+
+template <bool Stepped> static void ReadDepthSpan(GLContext* context, PixelSpanInfo* span, void* out) {
+    auto* to = static_cast<float*>(out);
+    ForEachRead<Stepped>(
+        span, [=](int x, int y, int count, int i) { FetchDepths(&context->buffers.depth, x, y, count, to + i); });
+}
+
+template <bool Stepped> static void ReadStencilSpan(GLContext* context, PixelSpanInfo* span, void* out) {
+    auto* to = static_cast<float*>(out);
+    ForEachRead<Stepped>(span, [=](int x, int y, int count, int i) {
+        for (int k = 0; k < count; ++k) {
+            uint8_t value;
+            FetchStencils(context, x + k, y, 1, &value);
+            to[i + k] = value;
+        }
+    });
+}
+
+SpanReader FindSpanReader(const GLContext* context, GLenum format, bool stepped) {
+    switch (format) {
+        case GL_STENCIL_INDEX: return stepped ? ReadStencilSpan<true> : ReadStencilSpan<false>;
+        case GL_DEPTH_COMPONENT:
+        case GL_DEPTH_COMPONENT16:
+        case GL_DEPTH_COMPONENT24:
+        case GL_DEPTH_COMPONENT32: return stepped ? ReadDepthSpan<true> : ReadDepthSpan<false>;
+        case GL_COLOR_INDEX: return stepped ? ReadIndexSpan<true> : ReadIndexSpan<false>;
+        default: return stepped ? ReadRgbaSpan<true> : ReadRgbaSpan<false>;
+    }
+}
+
+// ---- Drawing -------------------------------------------------------------------------------------------------------
+
+// Calls draw(x, y, i) for each column that pixel i covers in the row that is drawn.
+template <bool Zoomed, class Draw> static void ForEachDrawn(const PixelSpanInfo* span, Draw draw) {
+    const int y = span->rows.start, direction = span->columns.direction;
+    int x = span->columns.start;
+    const int count = Zoomed ? span->count : std::min(span->count, span->columns.count);
+    for (int i = 0; i < count; ++i) {
+        for (int left = Zoomed ? span->runTable[i] : 1; left > 0; --left, x += direction) {
+            draw(x, y, i);
+        }
+    }
+}
+
+template <bool Zoomed> static void WriteRgbaSpan(GLContext* context, PixelSpanInfo* span, const void* in) {
+    const auto* from = static_cast<const float*>(in);
+    const auto store = context->raster.procs.storePixel;
+    SwColorBuffer* buffer = context->buffers.draw;
+    Fragment fragment = {.z = span->rasterZ};
+    ForEachDrawn<Zoomed>(span, [&](int x, int y, int i) {
+        fragment.x = x;
+        fragment.y = y;
+        memcpy(fragment.color, from + i * 4, sizeof fragment.color);
+        store(buffer, &fragment);
+    });
+}
+
+template <bool Zoomed> static void WriteIndexSpan(GLContext* context, PixelSpanInfo* span, const void* in) {
+    const auto* from = static_cast<const float*>(in);
+    const auto store = context->raster.procs.storePixel;
+    SwColorBuffer* buffer = context->buffers.draw;
+    Fragment fragment = {.z = span->rasterZ};
+    ForEachDrawn<Zoomed>(span, [&](int x, int y, int i) {
+        fragment.x = x;
+        fragment.y = y;
+        fragment.color[0] = float(Truncate<int32_t>(from[i]) & context->buffers.front.redMax);
+        store(buffer, &fragment);
+    });
+}
+
+// The colour is that of the raster position.
+template <bool Zoomed> static void WriteDepthSpan(GLContext* context, PixelSpanInfo* span, const void* in) {
+    const auto* from = static_cast<const float*>(in);
+    const auto store = context->raster.procs.storePixel;
+    SwColorBuffer* buffer = context->buffers.draw;
+    Fragment fragment = {};
+    for (int c = 0; c < 4; ++c) {
+        fragment.color[c] = (*context->state.rasterVertex.colors)[c] * context->colorScales.toBuffer[c];
+    }
+    ForEachDrawn<Zoomed>(span, [&](int x, int y, int i) {
+        fragment.x = x;
+        fragment.y = y;
+        fragment.z = WindowZ(context->buffers.depth.words, from[i]);
+        store(buffer, &fragment);
+    });
+}
+
+// No test and no colour: the values go into the buffer, under the write mask.
+template <bool Zoomed> static void WriteStencilSpan(GLContext* context, PixelSpanInfo* span, const void* in) {
+    const auto* from = static_cast<const float*>(in);
+    ForEachDrawn<Zoomed>(span, [&](int x, int y, int i) {
+        const auto value = uint8_t(Truncate<int32_t>(from[i]));
+        StoreStencils(context, x, y, 1, &value);
+    });
+}
+
+SpanWriter FindSpanWriter(const GLContext*, GLenum format, bool zoomed) {
+    switch (format) {
+        case GL_STENCIL_INDEX: return zoomed ? WriteStencilSpan<true> : WriteStencilSpan<false>;
+        case GL_DEPTH_COMPONENT: return zoomed ? WriteDepthSpan<true> : WriteDepthSpan<false>;
+        case GL_COLOR_INDEX: return zoomed ? WriteIndexSpan<true> : WriteIndexSpan<false>;
+        default: return zoomed ? WriteRgbaSpan<true> : WriteRgbaSpan<false>;
+    }
+}
+
+// ---- Texture and fog -----------------------------------------------------------------------------------------------
+
+void StorePixelFragment(SwColorBuffer* buffer, const Fragment* fragment) {
+    GLContext* context = buffer->context;
+    Fragment shaded = *fragment;
+    ShadeRasterFragment(context, &shaded);
+    context->raster.procs.storeFragment(buffer, &shaded);
+}

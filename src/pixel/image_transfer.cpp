@@ -1,0 +1,44 @@
+// Moves images between memory and memory, and out of the framebuffer: what textures, colour tables and glReadPixels do.
+#include "pixel/span_chain.h"
+
+static void MoveImage(GLContext* context, PixelSpanInfo* span, RowBuffers& buffers, const uint8_t* from, uint8_t* to) {
+    for (int row = 0; row < span->height; ++row, from += span->src.rowStride, to += span->dst.rowStride) {
+        span->count = span->width;
+        buffers.Run(context, span, from, to);
+    }
+}
+
+void TransferImage(GLContext* context, PixelSpanInfo* span) {
+    BuildSpanChain(context, span, PixelOperation::ImageToImage);
+    RowBuffers buffers(context, span->width);
+    if (!buffers.Valid()) {
+        return;
+    }
+    for (int image = 0; image < span->depth; ++image) {
+        MoveImage(context, span, buffers, span->src.start + image * span->src.imageStride,
+                  span->dst.start + image * span->dst.imageStride);
+    }
+}
+
+void MoveFramebufferRows(GLContext* context, PixelSpanInfo* span) {
+    RowBuffers buffers(context, span->width);
+    if (!buffers.Valid() || !span->reader) {
+        return;
+    }
+    const int step = context->window.yInverted ? -1 : 1;
+    uint8_t* to = span->dst.start;
+    for (int row = 0; row < span->height; ++row, span->readY += step, to += span->dst.rowStride) {
+        span->count = span->width;
+        if (span->modifierCount == 0) {
+            span->reader(context, span, to);
+        } else {
+            span->reader(context, span, buffers.First());
+            buffers.Run(context, span, buffers.First(), to);
+        }
+    }
+}
+
+void TransferFramebufferToImage(GLContext* context, PixelSpanInfo* span) {
+    BuildSpanChain(context, span, PixelOperation::FramebufferToImage);
+    MoveFramebufferRows(context, span);
+}

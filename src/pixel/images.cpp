@@ -1,0 +1,216 @@
+// How images lie in memory: their rows, their first pixel, and tight copies of them.
+#include <algorithm>
+
+#include "glcore/glcore.h"
+#include "pixel/packed_types.h"
+#include "pixel/pixel.h"
+
+int ElementsPerPixel(GLenum format, GLenum type) {
+    if (FindPackedType(type) >= 0) {
+        return 1;
+    }
+    const int color = FindColorFormat(format);
+    return color < 0 ? 1 : ColorFormats[color].count;
+}
+
+int BytesPerElement(GLenum type) {
+    if (const int packed = FindPackedType(type); packed >= 0) {
+        return PackedTypes[packed].bytes;
+    }
+    switch (type) {
+        case GL_BYTE:
+        case GL_UNSIGNED_BYTE:
+        case GL_BITMAP: return 1;
+        case GL_SHORT:
+        case GL_UNSIGNED_SHORT: return 2;
+        case GL_INT:
+        case GL_UNSIGNED_INT:
+        case GL_FLOAT: return 4;
+        default: return 0;
+    }
+}
+
+// ---- Layout --------------------------------------------------------------------------------------------------------
+
+static void TakeStore(PixelImageDesc* image, const PixelStoreState& store, int width, int height) {
+    image->swapBytes = store.swapBytes;
+    image->lsbFirst = store.lsbFirst;
+    image->skipPixels = store.skipPixels;
+    image->skipRows = store.skipRows;
+    image->skipImages = store.skipImages;
+    image->rowLength = store.rowLength > 0 ? store.rowLength : width;
+    image->imageHeight = store.imageHeight > 0 ? store.imageHeight : height;
+    image->alignment = store.alignment;
+}
+
+static void InitSpanInfo(PixelSpanInfo* span, int width, int height, int depth) {
+    *span = {};
+    span->zoomX = span->zoomY = 1;
+    span->width = width;
+    span->height = height;
+    span->depth = depth;
+}
+
+constexpr PixelStoreState TightStore = {.alignment = 1};
+
+void DescribeClientImage(GLContext* context, PixelSpanInfo* span, GLenum format, GLenum type, const void* pixels,
+                         bool tight) {
+    span->src.format = format;
+    span->src.type = type;
+    span->src.base = static_cast<uint8_t*>(const_cast<void*>(pixels));
+    TakeStore(&span->src, tight ? TightStore : context->pixel.unpack, span->width, span->height);
+}
+
+void InitUnpackSpanInfo(GLContext* context, PixelSpanInfo* span, int width, int height, int depth, GLenum format,
+                        GLenum type, const void* pixels, bool tight) {
+    InitSpanInfo(span, width, height, depth);
+    DescribeClientImage(context, span, format, type, pixels, tight);
+}
+
+void DescribePackedImage(GLContext* context, PixelSpanInfo* span, GLenum format, GLenum type, void* pixels) {
+    span->dst.format = format;
+    span->dst.type = type;
+    span->dst.base = static_cast<uint8_t*>(pixels);
+    TakeStore(&span->dst, context->pixel.pack, span->width, span->height);
+}
+
+void InitPackSpanInfo(GLContext* context, PixelSpanInfo* span, int width, int height, int depth, GLenum format,
+                      GLenum type, void* pixels) {
+    InitSpanInfo(span, width, height, depth);
+    DescribePackedImage(context, span, format, type, pixels);
+}
+
+void DescribeTableImage(PixelImageDesc* image, int width, int height, GLenum baseFormat, const float* data) {
+    TakeStore(image, TightStore, width, height);
+    image->base = reinterpret_cast<uint8_t*>(const_cast<float*>(data));
+    image->format = baseFormat == GL_LUMINANCE || baseFormat == GL_INTENSITY ? GL_RED
+                    : baseFormat == GL_LUMINANCE_ALPHA                       ? FormatTableLuminanceAlpha
+                                                                             : baseFormat;
+    image->type = GL_FLOAT;
+    image->alignment = 4;
+}
+
+static uint64_t RoundUp(uint64_t size, int alignment) {
+    return (size + uint64_t(alignment) - 1) & ~uint64_t(alignment - 1);
+}
+
+static void LayOut(PixelImageDesc* image) {
+    image->elements = ElementsPerPixel(image->format, image->type);
+    image->elementBytes = BytesPerElement(image->type);
+    image->groupBytes = image->elements * image->elementBytes;
+    const bool bits = image->type == GL_BITMAP;
+    const auto length = uint64_t(image->rowLength);
+    const uint64_t row = RoundUp(bits ? (length + 7) / 8 : length * uint64_t(image->groupBytes), image->alignment);
+    const uint64_t plane = row * uint64_t(image->imageHeight);
+    uint64_t offset = row * uint64_t(image->skipRows);
+    offset += bits ? uint64_t(image->skipPixels / 8)
+                   : plane * uint64_t(image->skipImages) + uint64_t(image->skipPixels) * uint64_t(image->groupBytes);
+    image->bitOffset = bits ? image->skipPixels % 8 : 0;
+    image->rowStride = ptrdiff_t(row);
+    image->imageStride = ptrdiff_t(plane);
+    image->start = reinterpret_cast<uint8_t*>(uintptr_t(image->base) + uintptr_t(offset));
+}
+
+static void ResetFlags(PixelSpanInfo* span) {
+    span->layoutDone = span->scaleToBuffer = span->transferOn = true;
+    span->tableStage = false;
+}
+void ComputeSrcImageLayout(PixelSpanInfo* span) {
+    LayOut(&span->src);
+    ResetFlags(span);
+}
+void ComputeDstImageLayout(PixelSpanInfo* span) {
+    LayOut(&span->dst);
+    ResetFlags(span);
+}
+
+// ---- Tight copies --------------------------------------------------------------------------------------------------
+// Rows follow each other without gaps; those of bitmaps start on a new byte, with the first pixel in its top bit.
+
+uint64_t ImageSizeBytes(int width, int height, int depth, GLenum format, GLenum type) {
+    const auto pixels = uint64_t(width);
+    const uint64_t row = type == GL_BITMAP ? (pixels + 7) / 8
+                                           : pixels * uint64_t(ElementsPerPixel(format, type) * BytesPerElement(type));
+    uint64_t size = 0;
+    return __builtin_mul_overflow(row * uint64_t(height), uint64_t(depth), &size) ? UINT64_MAX : size;
+}
+
+static uint8_t ReverseBits(uint8_t byte) {
+    byte = uint8_t((byte & 0x55) << 1 | (byte >> 1 & 0x55));
+    byte = uint8_t((byte & 0x33) << 2 | (byte >> 2 & 0x33));
+    return uint8_t(byte << 4 | byte >> 4);
+}
+
+static void CopyBits(const PixelImageDesc& image, const uint8_t* from, int width, uint8_t* to) {
+    auto read = [&](int byte) { return image.lsbFirst ? ReverseBits(from[byte]) : from[byte]; };
+    for (int bit = 0; bit < width; bit += 8) {
+        const int left = std::min(width - bit, 8);
+        const int byte = bit / 8;
+        uint32_t pair = uint32_t(read(byte)) << 8;
+        if (image.bitOffset + left > 8) {
+            pair |= read(byte + 1);
+        }
+        to[byte] = uint8_t(pair << image.bitOffset >> 8 & 0xFF00u >> left);
+    }
+}
+
+static void CopyBytes(const PixelImageDesc& image, const uint8_t* from, size_t size, uint8_t* to) {
+    if (image.swapBytes && image.elementBytes > 1) {
+        for (size_t i = 0; i < size; ++i) {
+            to[i] = from[i ^ size_t(image.elementBytes - 1)];
+        }
+    } else {
+        memcpy(to, from, size);
+    }
+}
+
+void* UnpackClientImage(GLContext* context, int width, int height, int depth, GLenum format, GLenum type,
+                        const void* pixels) {
+    const uint64_t size = ImageSizeBytes(width, height, depth, format, type);
+    if (!pixels || size == 0) {
+        return nullptr;
+    }
+    void* copy = size <= PTRDIFF_MAX ? context->allocator.allocate(context, size_t(size)) : nullptr;
+    if (!copy) {
+        SetGLError(GL_OUT_OF_MEMORY);
+        return nullptr;
+    }
+    CopyClientImage(context, width, height, depth, format, type, pixels, copy);
+    return copy;
+}
+
+void CopyClientImage(GLContext* context, int width, int height, int depth, GLenum format, GLenum type,
+                     const void* pixels, void* copy) {
+    PixelSpanInfo span;
+    InitUnpackSpanInfo(context, &span, width, height, depth, format, type, pixels, false);
+    ComputeSrcImageLayout(&span);
+    const bool bits = type == GL_BITMAP;
+    const size_t rowSize = bits ? (size_t(width) + 7) / 8 : size_t(width) * size_t(span.src.groupBytes);
+    auto* to = static_cast<uint8_t*>(copy);
+    for (int image = 0; image < depth; ++image) {
+        const uint8_t* from = span.src.start + image * span.src.imageStride;
+        for (int row = 0; row < height; ++row, from += span.src.rowStride, to += rowSize) {
+            bits ? CopyBits(span.src, from, width, to) : CopyBytes(span.src, from, rowSize, to);
+        }
+    }
+}
+
+// ---- Polygon stipple -----------------------------------------------------------------------------------------------
+
+void UnpackStipple(GLContext* context, const GLubyte* mask, PolygonStipple* pattern) {
+    CopyClientImage(context, 32, 32, 1, GL_COLOR_INDEX, GL_BITMAP, mask, pattern->rows);
+}
+
+void PackStipple(GLContext* context, const PolygonStipple& pattern, GLubyte* mask) {
+    PixelSpanInfo span;
+    InitPackSpanInfo(context, &span, 32, 32, 1, GL_COLOR_INDEX, GL_BITMAP, mask);
+    ComputeDstImageLayout(&span);
+    const int flip = span.dst.lsbFirst ? 0 : 7;
+    for (int row = 0; row < 32; ++row) {
+        uint8_t* to = span.dst.start + row * span.dst.rowStride;
+        for (int column = 0; column < 32; ++column) {
+            const int bit = column + span.dst.bitOffset;
+            SetBits(to[bit / 8], 1u << (bit % 8 ^ flip), pattern.rows[row][column / 8] & 0x80 >> column % 8);
+        }
+    }
+}

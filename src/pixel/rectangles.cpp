@@ -1,0 +1,302 @@
+// glDrawPixels, glReadPixels and glCopyPixels.
+#include <algorithm>
+
+#include "device/device.h"
+#include "geometry/geometry.h"
+#include "glcore/glcore.h"
+#include "icd/entries.h"
+#include "pixel/clipping.h"
+#include "pixel/direct_rows.h"
+#include "pixel/packed_types.h"
+#include "pixel/span_chain.h"
+#include "swrast/swrast.h"
+
+// ---- Drawing rows --------------------------------------------------------------------------------------------------
+
+// Working memory of an operation that draws, and the run table in it.
+struct DrawBuffers {
+    Scratch<int32_t, UsualRow> runTable;
+    RowBuffers rows;
+
+    // Minification skips pixels before anything else.
+    static int LongestRow(const PixelSpanInfo* span) { return IsMinified(span) ? span->columns.count : span->width; }
+
+    DrawBuffers(GLContext* context, PixelSpanInfo* span)
+        : runTable(context, RunTableSize(span)), rows(context, LongestRow(span)) {
+        if (runTable.Data()) {
+            BuildRunTable(context, span, runTable.Data());
+        }
+    }
+    bool Valid() { return runTable.Data() && rows.Valid(); }
+};
+
+// Draws the rows of a clipped image. `rowAt` answers the pixels of a source row, counted from the first one that is
+// left, and sets the span's count.
+template <class RowAt> static void DrawRows(GLContext* context, PixelSpanInfo* span, RowBuffers& buffers, RowAt rowAt) {
+    auto rowAfter = [span](int row) { return Truncate<int32_t>(span->dstY + (row + 1.0) * span->zoomY); };
+    AxisRun& rows = span->rows;
+    for (int row = 0; row < span->height && rows.count > 0; ++row) {
+        // Of the source rows that share a row the last one shows.
+        while (row < span->height - 1 && rowAfter(row) == rows.start) {
+            ++row;
+        }
+        const int end = row < span->height - 1 ? rowAfter(row) : rows.end;
+        const void* pixels = buffers.Run(context, span, rowAt(row), nullptr);
+        for (; rows.start != end && rows.count > 0; rows.start += rows.direction, --rows.count) {
+            span->writer(context, span, pixels);
+        }
+    }
+}
+
+// The destination is the raster position, and zoom applies.
+static void DescribeDrawing(GLContext* context, PixelSpanInfo* span, GLenum format) {
+    const Vertex& raster = context->state.rasterVertex;
+    const PixelModeState& modes = context->state.pixel;
+    const bool inverted = context->window.yInverted;
+    span->dstX = raster.window[0];
+    span->dstY = raster.window[1] + (inverted ? 0 : context->window.epsilon);
+    span->rasterZ = Truncate<uint32_t>(double(raster.window[2]) * 0x1p32);
+    span->zoomX = modes.zoomX;
+    span->zoomY = inverted ? -modes.zoomY : modes.zoomY;
+    span->dst.format = format == GL_COLOR_INDEX && context->visual.rgba ? GL_RGBA : format;
+    span->dst.type = GL_FLOAT;
+    span->dst.elementBytes = 4;
+}
+
+// The buffers that drawing pixels of a format touches.
+static uint32_t DrawLockMask(const GLContext* context, GLenum format) {
+    return format == GL_STENCIL_INDEX     ? uint32_t(MaskStencil)
+           : format == GL_DEPTH_COMPONENT ? context->buffers.lockMask | MaskDepth
+                                          : context->buffers.lockMask;
+}
+
+static void DrawBySteps(GLContext* context, PixelSpanInfo* span) {
+    BuildSpanChain(context, span, PixelOperation::Draw);
+    DrawBuffers buffers(context, span);
+    if (buffers.Valid()) {
+        DrawRows(context, span, buffers.rows, [span](int row) {
+            span->count = span->width;
+            return span->src.start + row * span->src.rowStride;
+        });
+    }
+}
+
+void DrawPixelsGeneric(GLContext* context, GLsizei width, GLsizei height, GLenum format, GLenum type,
+                       const void* pixels, bool tight) {
+    PixelSpanInfo span = {};
+    span.width = width;
+    span.height = height;
+    DescribeDrawing(context, &span, format);
+    DescribeClientImage(context, &span, format, type, pixels, tight);
+    if (!pixels || !ClipDrawRectangle(context, &span)) {
+        return;
+    }
+    ComputeSrcImageLayout(&span);
+    const uint32_t mask = DrawLockMask(context, format);
+    LockBuffers(context, mask);
+    if (!DrawPixelsDirect(context, &span)) {
+        DrawBySteps(context, &span);
+    }
+    UnlockBuffers(context, mask);
+}
+
+// ---- Reading rows --------------------------------------------------------------------------------------------------
+
+static uint32_t ReadLockMask(const GLContext* context, GLenum format) {
+    return format == GL_STENCIL_INDEX     ? uint32_t(MaskStencil)
+           : format == GL_DEPTH_COMPONENT ? uint32_t(MaskDepth)
+                                          : context->buffers.readBits;
+}
+
+void ReadPixelsGeneric(GLContext* context, GLint x, GLint y, GLsizei width, GLsizei height, GLenum format, GLenum type,
+                       void* pixels) {
+    PixelSpanInfo span;
+    InitFramebufferReadSpan(context, &span, x, y, width, height);
+    DescribePackedImage(context, &span, format, type, pixels);
+    if (!pixels || !ClipReadRectangle(context, &span)) {
+        return;
+    }
+    ComputeDstImageLayout(&span);
+    const uint32_t mask = ReadLockMask(context, format);
+    LockBuffers(context, mask);
+    if (!ReadPixelsDirect(context, &span)) {
+        BuildSpanChain(context, &span, PixelOperation::Read);
+        MoveFramebufferRows(context, &span);
+    }
+    UnlockBuffers(context, mask);
+}
+
+// ---- Copying rows --------------------------------------------------------------------------------------------------
+
+// Cuts the source to the window and the destination to the clip box, each by what the other loses.
+static bool ClipCopyRectangle(GLContext* context, PixelSpanInfo* span) {
+    if (!ClipReadRectangle(context, span)) {
+        return false;
+    }
+    span->dstX += float(span->dst.skipPixels) * span->zoomX;
+    span->dstY += float(span->dst.skipRows) * span->zoomY;
+    if (!ClipDrawRectangle(context, span)) {
+        return false;
+    }
+    span->readX += span->src.skipPixels;
+    span->readY += context->window.yInverted ? -span->src.skipRows : span->src.skipRows;
+    return true;
+}
+
+// Whether drawing changes pixels that are still to be read.
+static bool CopyOverlaps(const GLContext* context, const PixelSpanInfo* span) {
+    auto meets = [](const AxisRun& run, int64_t first, int64_t count) {
+        const int low = std::min(run.start, run.end - run.direction);
+        return low < first + count && low + run.count > first;
+    };
+    const int64_t lowestRow = context->window.yInverted ? span->readY - span->height + 1 : span->readY;
+    return meets(span->columns, span->readX, span->width) && meets(span->rows, lowestRow, span->height);
+}
+
+void CopyPixelsGeneric(GLContext* context, GLint x, GLint y, GLsizei width, GLsizei height, GLenum format) {
+    PixelSpanInfo span;
+    InitFramebufferReadSpan(context, &span, x, y, width, height);
+    DescribeDrawing(context, &span, format);
+    if (!ClipCopyRectangle(context, &span)) {
+        return;
+    }
+    span.scaleToBuffer = span.transferOn = true;
+    const uint32_t mask = DrawLockMask(context, format) | ReadLockMask(context, format);
+    LockBuffers(context, mask);
+    BuildSpanChain(context, &span, PixelOperation::Copy);
+    DrawBuffers buffers(context, &span);
+    // An image that covers itself is read whole before anything is drawn.
+    const int savedRows = CopyOverlaps(context, &span) ? span.height : 1;
+    const int components = FindColorFormat(format) < 0 ? 1 : 4;
+    const size_t rowSize = size_t(DrawBuffers::LongestRow(&span)) * size_t(components);
+    Scratch<float, size_t(UsualRow) * 4> saved(context, rowSize * size_t(savedRows));
+    if (buffers.Valid() && saved.Data()) {
+        const int64_t firstRow = span.readY;
+        auto read = [&](int row, float* to) {
+            span.readY = firstRow + (context->window.yInverted ? -row : row);
+            span.count = span.width;
+            span.reader(context, &span, to);
+        };
+        for (int row = 0; row < savedRows && savedRows > 1; ++row) {
+            read(row, saved.Data() + size_t(row) * rowSize);
+        }
+        DrawRows(context, &span, buffers.rows, [&](int row) {
+            float* pixels = saved.Data() + (savedRows > 1 ? size_t(row) * rowSize : 0);
+            if (savedRows == 1) {
+                read(row, pixels);
+            }
+            return pixels;
+        });
+    }
+    UnlockBuffers(context, mask);
+}
+
+// ---- Entry points --------------------------------------------------------------------------------------------------
+
+static bool IsReadableColor(GLenum format) {
+    return FindColorFormat(format) >= 0 && format != GL_INTENSITY && format != FormatTableLuminanceAlpha;
+}
+
+// The error of a format and a type, or GL_NO_ERROR. The reversed types and 5-6-5 come with textures alone.
+static GLenum CheckFormat(const GLContext* context, GLenum format, GLenum type, bool reading) {
+    const bool isIndex = format == GL_COLOR_INDEX || format == GL_STENCIL_INDEX;
+    const Visual& visual = context->visual;
+    if ((format == GL_COLOR_INDEX && reading && visual.rgba) || (format == GL_STENCIL_INDEX && !visual.hasStencil) ||
+        (format == GL_DEPTH_COMPONENT && reading && !visual.hasDepth) ||
+        (IsReadableColor(format) && !reading && !visual.rgba)) {
+        return GL_INVALID_OPERATION;
+    }
+    if (!isIndex && format != GL_DEPTH_COMPONENT && !IsReadableColor(format)) {
+        return GL_INVALID_ENUM;
+    }
+    switch (type) {
+        case GL_BITMAP: return isIndex ? GL_NO_ERROR : reading ? GL_INVALID_OPERATION : GL_INVALID_ENUM;
+        case GL_UNSIGNED_BYTE_3_3_2: return format == GL_RGB || format == GL_BGR ? GL_NO_ERROR : GL_INVALID_OPERATION;
+        case GL_UNSIGNED_SHORT_4_4_4_4:
+        case GL_UNSIGNED_SHORT_5_5_5_1:
+        case GL_UNSIGNED_INT_8_8_8_8:
+        case GL_UNSIGNED_INT_10_10_10_2:
+            return format == GL_RGBA || format == GL_ABGR_EXT || format == GL_BGRA ? GL_NO_ERROR : GL_INVALID_OPERATION;
+        default: return type >= GL_BYTE && type <= GL_FLOAT ? GL_NO_ERROR : GL_INVALID_ENUM;
+    }
+}
+
+// What every pixel command does first: the calling thread's context with its state valid, or null with the error
+// recorded.
+static GLContext* BeginPixelCommand(GLsizei width, GLsizei height) {
+    GLContext* context = GetContextOutsideBegin();
+    if (!context) {
+        return nullptr;
+    }
+    ValidatePending(context);
+    if (width < 0 || height < 0) {
+        SetGLError(GL_INVALID_VALUE);
+        return nullptr;
+    }
+    return context;
+}
+
+// Depth buffers make room for stencil values at their first use.
+static void PrepareFormat(GLContext* context, GLenum format) {
+    if (format == GL_STENCIL_INDEX) {
+        EnableStencilInDepthBuffer(context);
+    }
+    PreparePixelCommand(context);
+}
+
+void APIENTRY ExecReadPixels(GLint x, GLint y, GLsizei width, GLsizei height, GLenum format, GLenum type,
+                             GLvoid* pixels) {
+    GLContext* context = BeginPixelCommand(width, height);
+    if (!context) {
+        return;
+    }
+    if (const GLenum error = CheckFormat(context, format, type, true)) {
+        return SetGLError(error);
+    }
+    PrepareFormat(context, format);
+    context->pixel.procs.read(context, x, y, width, height, format, type, pixels);
+}
+
+// Whether a command that draws at the raster position has pixels to draw; feedback gets its token here.
+static bool DrawsPixels(GLContext* context, GLenum token) {
+    if (context->state.rasterValid && context->renderMode == GL_FEEDBACK) {
+        FeedbackPixels(context, token);
+    }
+    return context->state.rasterValid && context->renderMode == GL_RENDER;
+}
+
+void APIENTRY ExecDrawPixels(GLsizei width, GLsizei height, GLenum format, GLenum type, const GLvoid* pixels) {
+    GLContext* context = BeginPixelCommand(width, height);
+    if (!context) {
+        return;
+    }
+    if (const GLenum error = CheckFormat(context, format, type, false)) {
+        return SetGLError(error);
+    }
+    if (DrawsPixels(context, GL_DRAW_PIXEL_TOKEN)) {
+        PrepareFormat(context, format);
+        context->pixel.procs.draw(context, width, height, format, type, pixels, false);
+    }
+}
+
+void APIENTRY ExecCopyPixels(GLint x, GLint y, GLsizei width, GLsizei height, GLenum type) {
+    GLContext* context = BeginPixelCommand(width, height);
+    if (!context) {
+        return;
+    }
+    const Visual& visual = context->visual;
+    GLenum format = GL_NONE;
+    switch (type) {
+        case GL_COLOR: format = visual.rgba ? GL_RGBA : GL_COLOR_INDEX; break;
+        case GL_DEPTH: format = visual.hasDepth ? GL_DEPTH_COMPONENT : GL_NONE; break;
+        case GL_STENCIL: format = visual.hasStencil ? GL_STENCIL_INDEX : GL_NONE; break;
+        default: return SetGLError(GL_INVALID_ENUM);
+    }
+    if (format == GL_NONE) {
+        return SetGLError(GL_INVALID_OPERATION);
+    }
+    if (DrawsPixels(context, GL_COPY_PIXEL_TOKEN)) {
+        PrepareFormat(context, format);
+        context->pixel.procs.copy(context, x, y, width, height, format);
+    }
+}

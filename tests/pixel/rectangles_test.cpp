@@ -1,0 +1,269 @@
+// Pixel rectangles between the application's memory and the window's buffers.
+#include <GL/glext.h>
+
+#include <cmath>
+#include <cstring>
+#include <numeric>
+#include <vector>
+
+#include "support/test_window.h"
+
+namespace {
+
+using Bytes = std::vector<uint8_t>;
+
+struct PixelRectangles : testing::Test {
+    TestWindow window{{.client = {0, 0, 64, 64}}};
+
+    PixelRectangles() { MoveTo(0, 0); }
+    static void MoveTo(int x, int y) { ExtensionProc<PFNGLWINDOWPOS2IARBPROC>("glWindowPos2iARB")(x, y); }
+    static Bytes Read(int x, int y, int width, int height, GLenum format = GL_RGB) {
+        Bytes pixels(size_t(width * height) * 4, 0xCD);
+        glPixelStorei(GL_PACK_ALIGNMENT, 1);
+        glReadPixels(x, y, width, height, format, GL_UNSIGNED_BYTE, pixels.data());
+        const size_t size = format == GL_RGB ? 3 : format == GL_RGBA || format == GL_BGRA ? 4 : 1;
+        pixels.resize(size_t(width * height) * size);
+        return pixels;
+    }
+    static void Clear() { glClear(GL_COLOR_BUFFER_BIT | GL_DEPTH_BUFFER_BIT | GL_STENCIL_BUFFER_BIT); }
+};
+
+// An image inside a larger one goes into the window and comes back inside another, and touches nothing else.
+TEST_F(PixelRectangles, KeepToTheirPlaceInMemory) {
+    std::vector<uint8_t> source(7 * 4 * 8);
+    std::iota(source.begin(), source.end(), uint8_t(1));
+    glPixelStorei(GL_UNPACK_ROW_LENGTH, 7);
+    glPixelStorei(GL_UNPACK_SKIP_PIXELS, 2);
+    glPixelStorei(GL_UNPACK_SKIP_ROWS, 1);
+    glPixelStorei(GL_UNPACK_ALIGNMENT, 8);
+    glDrawPixels(3, 2, GL_RGBA, GL_UNSIGNED_BYTE, source.data());
+
+    glPixelStorei(GL_PACK_ROW_LENGTH, 5);
+    glPixelStorei(GL_PACK_SKIP_PIXELS, 1);
+    glPixelStorei(GL_PACK_SKIP_ROWS, 2);
+    Bytes found(5 * 6 * 4, 0xCD), expected = found;
+    glReadPixels(0, 0, 3, 2, GL_RGBA, GL_UNSIGNED_BYTE, found.data());
+    for (size_t row = 0; row < 2; ++row) {
+        memcpy(&expected[((row + 2) * 5 + 1) * 4], &source[(row + 1) * 32 + 2 * 4], 3 * 4);
+    }
+    EXPECT_EQ(found, expected);
+}
+
+TEST_F(PixelRectangles, ComeInEveryFormat) {
+    const struct {
+        GLenum format, type;
+        uint32_t word;
+        int red, green, blue;
+    } cases[] = {
+        {GL_RGB, GL_UNSIGNED_BYTE, 0x1E140A, 10, 20, 30},
+        {GL_BGR, GL_UNSIGNED_BYTE, 0x1E140A, 30, 20, 10},
+        {GL_RGBA, GL_UNSIGNED_BYTE, 0xFF1E140A, 10, 20, 30},
+        {GL_BGRA, GL_UNSIGNED_BYTE, 0xFF1E140A, 30, 20, 10},
+        {GL_ABGR_EXT, GL_UNSIGNED_BYTE, 0x0A141EFF, 10, 20, 30},
+        {GL_RED, GL_UNSIGNED_BYTE, 0x0A, 10, 0, 0},
+        {GL_GREEN, GL_UNSIGNED_BYTE, 0x0A, 0, 10, 0},
+        {GL_BLUE, GL_UNSIGNED_BYTE, 0x0A, 0, 0, 10},
+        {GL_LUMINANCE, GL_UNSIGNED_BYTE, 0x0A, 10, 10, 10},
+        {GL_LUMINANCE_ALPHA, GL_UNSIGNED_BYTE, 0xFF0A, 10, 10, 10},
+        {GL_LUMINANCE, GL_UNSIGNED_SHORT, 0xFFFF, 255, 255, 255},
+        {GL_RED, GL_INT, 0x7FFFFFFF, 255, 0, 0},
+        {GL_RED, GL_FLOAT, 0x3F000000, 128, 0, 0},
+        {GL_RED, GL_FLOAT, 0x40000000, 255, 0, 0},  // 2
+        {GL_RGB, GL_UNSIGNED_BYTE_3_3_2, 0xE0, 255, 0, 0},
+        {GL_RGBA, GL_UNSIGNED_SHORT_4_4_4_4, 0xF0FF, 255, 0, 255},
+        {GL_BGRA, GL_UNSIGNED_SHORT_5_5_5_1, 0xF801, 0, 0, 255},
+        {GL_RGBA, GL_UNSIGNED_INT_8_8_8_8, 0x0A141EFF, 10, 20, 30},
+        {GL_RGBA, GL_UNSIGNED_INT_10_10_10_2, 0xFFC00003, 255, 0, 0},
+    };
+    for (const auto& c : cases) {
+        SCOPED_TRACE(testing::Message() << std::hex << c.format << " " << c.type << " " << c.word);
+        Clear();
+        glDrawPixels(1, 1, c.format, c.type, &c.word);
+        EXPECT_EQ(glGetError(), GLenum(GL_NO_ERROR));
+        const Bytes drawn = Read(0, 0, 1, 1);
+        EXPECT_NEAR(drawn[0], c.red, 1);
+        EXPECT_NEAR(drawn[1], c.green, 1);
+        EXPECT_NEAR(drawn[2], c.blue, 1);
+    }
+    const uint8_t colors[] = {10, 20, 30, 100, 100, 100};
+    glPixelStorei(GL_UNPACK_ALIGNMENT, 1);
+    glDrawPixels(2, 1, GL_RGB, GL_UNSIGNED_BYTE, colors);
+    EXPECT_EQ(Read(0, 0, 2, 1, GL_LUMINANCE), (Bytes{60, 255}));
+    EXPECT_EQ(Read(1, 0, 1, 1, GL_BGRA), (Bytes{100, 100, 100, 255}));
+}
+
+// The roads that copy and the steps that convert agree.
+TEST_F(PixelRectangles, SwapAndTransfer) {
+    const uint16_t swapped[] = {0x00FF, 0, 0};
+    glPixelStorei(GL_UNPACK_SWAP_BYTES, GL_TRUE);
+    glDrawPixels(1, 1, GL_RGB, GL_UNSIGNED_SHORT, swapped);
+    EXPECT_EQ(Read(0, 0, 1, 1), (Bytes{254, 0, 0}));  // 0xFF00
+    glPixelStorei(GL_UNPACK_SWAP_BYTES, GL_FALSE);
+
+    const uint8_t color[] = {191, 200, 50};
+    const auto draw = [&] {
+        glDrawPixels(1, 1, GL_RGB, GL_UNSIGNED_BYTE, color);
+        return Read(0, 0, 1, 1);
+    };
+    EXPECT_EQ(draw(), (Bytes{191, 200, 50}));
+    glPixelTransferf(GL_RED_SCALE, 2);
+    EXPECT_EQ(draw()[0], 255);
+    glPixelTransferf(GL_RED_SCALE, 1);
+    const float upwards[] = {0, 1}, downwards[] = {1, 0};
+    glPixelMapfv(GL_PIXEL_MAP_R_TO_R, 2, upwards);
+    glPixelTransferi(GL_MAP_COLOR, GL_TRUE);
+    EXPECT_EQ(draw(), (Bytes{255, 0, 0}));
+    glPixelMapfv(GL_PIXEL_MAP_R_TO_R, 2, downwards);  // alone, between two draws
+    EXPECT_EQ(draw(), (Bytes{255, 0, 0}));  // reading maps the 0 back
+    glPixelTransferi(GL_MAP_COLOR, GL_FALSE);
+    glPixelTransferf(GL_POST_COLOR_MATRIX_GREEN_SCALE, 2);
+    EXPECT_EQ(draw(), (Bytes{191, 255, 50}));
+    glPixelTransferf(GL_POST_COLOR_MATRIX_GREEN_SCALE, 1);
+    EXPECT_EQ(draw(), (Bytes{191, 200, 50}));
+}
+
+TEST_F(PixelRectangles, ZoomAndMirror) {
+    const uint8_t pixels[] = {1, 2, 3, 4};  // two rows of two
+    glPixelStorei(GL_UNPACK_ALIGNMENT, 1);
+    const struct {
+        int x, y;
+        float zoomX, zoomY;
+        Bytes result;  // the 4 x 4 pixels around (2, 2), the lowest row first
+    } cases[] = {
+        {2, 2, 1, 1, {0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 1, 2, 0, 0, 3, 4}},
+        {0, 0, 2, 2, {1, 1, 2, 2, 1, 1, 2, 2, 3, 3, 4, 4, 3, 3, 4, 4}},
+        {2, 0, -1, 1, {2, 1, 0, 0, 4, 3, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0}},
+        {0, 2, 1, -1, {3, 4, 0, 0, 1, 2, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0}},
+        {4, 0, -2, 1, {2, 2, 1, 1, 4, 4, 3, 3, 0, 0, 0, 0, 0, 0, 0, 0}},
+        {0, 0, 0, 1, {0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0}},
+    };
+    for (const auto& c : cases) {
+        SCOPED_TRACE(testing::Message() << c.zoomX << " x " << c.zoomY);
+        Clear();
+        MoveTo(c.x, c.y);
+        glPixelZoom(c.zoomX, c.zoomY);
+        glDrawPixels(2, 2, GL_RED, GL_UNSIGNED_BYTE, pixels);
+        Bytes found = Read(0, 0, 4, 4, GL_RED);
+        EXPECT_EQ(found, c.result);
+    }
+    // Every second pixel and row is left.
+    std::vector<uint8_t> many(16);
+    std::iota(many.begin(), many.end(), uint8_t(1));
+    Clear();
+    MoveTo(0, 0);
+    glPixelZoom(0.5f, 0.5f);
+    glDrawPixels(4, 4, GL_RED, GL_UNSIGNED_BYTE, many.data());
+    const Bytes small = Read(0, 0, 3, 3, GL_RED);
+    EXPECT_EQ(std::count(small.begin(), small.end(), 0), 5);
+    EXPECT_EQ(small[1] - small[0], 2);
+    EXPECT_EQ(small[3] - small[0], 8);
+}
+
+TEST_F(PixelRectangles, DepthsAndStencilValues) {
+    glDepthFunc(GL_ALWAYS);
+    glEnable(GL_DEPTH_TEST);
+    glClearDepth(0.5);
+    Clear();
+    const GLuint depths[] = {0xFFFFFFFF, 0x80000000, 0x40000000};
+    glDrawPixels(3, 1, GL_DEPTH_COMPONENT, GL_UNSIGNED_INT, depths);
+    float found[4];
+    glReadPixels(0, 0, 4, 1, GL_DEPTH_COMPONENT, GL_FLOAT, found);
+    const float expected[] = {1, 0.5f, 0.25f, 0.5f};
+    for (int i = 0; i < 4; ++i) {
+        EXPECT_NEAR(found[i], expected[i], 1 / 65536.0) << i;
+    }
+
+    const uint8_t value = 0x5A;
+    MoveTo(5, 0);
+    glDrawPixels(1, 1, GL_STENCIL_INDEX, GL_UNSIGNED_BYTE, &value);
+    glStencilMask(0x0F);
+    const uint8_t other = 0xFF;
+    glDrawPixels(1, 1, GL_STENCIL_INDEX, GL_UNSIGNED_BYTE, &other);
+    uint8_t stored = 0;
+    glReadPixels(5, 0, 1, 1, GL_STENCIL_INDEX, GL_UNSIGNED_BYTE, &stored);
+    EXPECT_EQ(stored, 0x5F);
+    glReadPixels(5, 0, 1, 1, GL_DEPTH_COMPONENT, GL_FLOAT, found);
+    EXPECT_NEAR(found[0], 0.5f, 1 / 65536.0);
+}
+
+TEST_F(PixelRectangles, CopyOntoThemselves) {
+    Bytes image(8 * 8);
+    std::iota(image.begin(), image.end(), uint8_t(1));
+    glPixelStorei(GL_UNPACK_ALIGNMENT, 1);
+    const int moves[][2] = {{0, 1}, {0, -1}, {1, 0}, {-1, 0}, {2, 3}, {-3, -2}};
+    for (const auto& move : moves) {
+        Clear();
+        MoveTo(10, 10);
+        glDrawPixels(8, 8, GL_RED, GL_UNSIGNED_BYTE, image.data());
+        MoveTo(10 + move[0], 10 + move[1]);
+        glCopyPixels(10, 10, 8, 8, GL_COLOR);
+        EXPECT_EQ(Read(10 + move[0], 10 + move[1], 8, 8, GL_RED), image) << move[0] << ", " << move[1];
+    }
+}
+
+TEST_F(PixelRectangles, AreCutAtTheWindow) {
+    glClearColor(1, 0, 0, 1);
+    Clear();
+    Bytes guarded(16, 0xCD);
+    glPixelStorei(GL_PACK_ALIGNMENT, 1);
+    glReadPixels(-2, -2, 4, 4, GL_RED, GL_UNSIGNED_BYTE, guarded.data());
+    EXPECT_EQ(guarded, (Bytes{0xCD, 0xCD, 0xCD, 0xCD, 0xCD, 0xCD, 0xCD, 0xCD,  //
+                              0xCD, 0xCD, 255, 255, 0xCD, 0xCD, 255, 255}));
+    guarded.assign(16, 0xCD);
+    glReadPixels(60, 0, 0x7FFFFFFF, 1, GL_RED, GL_UNSIGNED_BYTE, guarded.data());
+    EXPECT_EQ(std::count(guarded.begin(), guarded.end(), 255), 4);
+
+    const uint8_t pixel[4] = {};
+    const auto moveFar = ExtensionProc<PFNGLWINDOWPOS2FARBPROC>("glWindowPos2fARB");
+    for (const float place : {-1e10f, 1e10f, float(NAN), float(INFINITY), -5.0f, 64.0f}) {
+        moveFar(place, 0);
+        glDrawPixels(1, 1, GL_RGBA, GL_UNSIGNED_BYTE, pixel);
+        moveFar(0, place);
+        glDrawPixels(1, 1, GL_RGBA, GL_UNSIGNED_BYTE, pixel);
+        glCopyPixels(0, 0, 3, 3, GL_COLOR);
+    }
+    const Bytes all = Read(0, 0, 64, 64, GL_RED);
+    EXPECT_EQ(std::count(all.begin(), all.end(), 255), 64 * 64);
+}
+
+TEST_F(PixelRectangles, RefuseWrongArguments) {
+    uint8_t pixels[64] = {};
+    const struct {
+        bool draw;
+        int width;
+        GLenum format, type, error;
+    } cases[] = {
+        {true, -1, GL_RGB, GL_UNSIGNED_BYTE, GL_INVALID_VALUE},
+        {false, -1, GL_RGB, GL_UNSIGNED_BYTE, GL_INVALID_VALUE},
+        {true, 1, GL_RGB, GL_BITMAP, GL_INVALID_ENUM},
+        {false, 1, GL_RGB, GL_BITMAP, GL_INVALID_OPERATION},
+        {false, 1, GL_COLOR_INDEX, GL_UNSIGNED_BYTE, GL_INVALID_OPERATION},
+        {true, 1, GL_RGBA, GL_UNSIGNED_BYTE_3_3_2, GL_INVALID_OPERATION},
+        {true, 1, GL_RGB, GL_UNSIGNED_SHORT_5_6_5, GL_INVALID_ENUM},
+        {true, 1, GL_INTENSITY, GL_UNSIGNED_BYTE, GL_INVALID_ENUM},
+        {true, 1, GL_RGB, GL_DOUBLE, GL_INVALID_ENUM},
+    };
+    for (const auto& c : cases) {
+        if (c.draw) {
+            glDrawPixels(c.width, 1, c.format, c.type, pixels);
+        } else {
+            glReadPixels(0, 0, c.width, 1, c.format, c.type, pixels);
+        }
+        EXPECT_EQ(glGetError(), c.error) << std::hex << c.format << " " << c.type;
+    }
+    glBegin(GL_POINTS);
+    glDrawPixels(1, 1, GL_RGB, GL_UNSIGNED_BYTE, pixels);
+    glEnd();
+    EXPECT_EQ(glGetError(), GLenum(GL_INVALID_OPERATION));
+    const float map[4] = {};
+    glPixelMapfv(GL_PIXEL_MAP_R_TO_R, 0x40000001, map);
+    EXPECT_EQ(glGetError(), GLenum(GL_INVALID_VALUE));
+    glPixelMapfv(GL_PIXEL_MAP_I_TO_R, 3, map);
+    EXPECT_EQ(glGetError(), GLenum(GL_INVALID_VALUE));
+    glPixelStorei(GL_UNPACK_ALIGNMENT, 3);
+    EXPECT_EQ(glGetError(), GLenum(GL_INVALID_VALUE));
+    glDrawPixels(1, 1, GL_RGB, GL_UNSIGNED_BYTE, nullptr);
+    EXPECT_EQ(glGetError(), GLenum(GL_NO_ERROR));
+}
+
+}  // namespace
