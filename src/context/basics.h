@@ -44,6 +44,11 @@ template <class Integer> inline Integer Round(double value) {
     return Truncate<Integer>(value < 0 ? value - 0.5 : value + 0.5);
 }
 
+// A NaN gives 0.
+inline float ClampUnit(float value) {
+    return value > 1 ? 1 : value > 0 ? value : 0;
+}
+
 template <class Word> inline void SetBits(Word& word, uint32_t bits, bool on) {
     word = Word(on ? word | bits : word & ~bits);
 }

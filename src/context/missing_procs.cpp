@@ -7,6 +7,7 @@
 #include "hwback/hwback.h"
 #include "pixel/pixel.h"
 #include "swrast/swrast.h"
+#include "texture/levels.h"
 #include "texture/texture.h"
 #include "vprog/vprog.h"
 
@@ -21,9 +22,7 @@ MISSING void TransformLightsToObject(GLContext*) {}
 MISSING void PickClipInterpProcs(GLContext*) {}
 MISSING void ValidateVertexArrays(GLContext*) {}
 MISSING void LazyRenderPoint(GLContext*, Vertex*) {}
-
 MISSING void LazyRenderLine(GLContext*, Vertex*, Vertex*) {}
-
 MISSING void LazyRenderTriangle(GLContext*, Vertex*, Vertex*, Vertex*) {}
 MISSING void ClipTriangle(GLContext*, Vertex*, Vertex*, Vertex*, uint32_t) {}
 
@@ -59,31 +58,37 @@ MISSING float ComputeRhoPolygon(GLContext*, int, const SpanSlopes&, float, float
     return 0;
 }
 
-
 MISSING void DrawBitmapAsTexture(GLContext*, GLsizei, GLsizei, GLfloat, GLfloat, GLfloat, GLfloat, const GLubyte*) {}
 MISSING bool InitListState(GLContext*) {
-    return true;
-}
-MISSING bool InitTextureState(GLContext*) {
-    return true;
-}
-MISSING bool InitTextureUnits(GLContext*) {
     return true;
 }
 MISSING bool InitVertexArrayState(GLContext*) {
     return true;
 }
 MISSING void FreeListState(GLContext*) {}
-MISSING void FreeTextureState(GLContext*) {}
 MISSING void FreeVertexArrayState(GLContext*) {}
-MISSING void BindTextureCore(GLContext*, int, int, uint32_t) {}
-MISSING void TextureParamsChanged(GLContext*, TextureObject*) {}
 MISSING void ResolveArrayObjects(GLContext*) {}
-MISSING TextureObject* GetBoundTexture(GLContext*, GLenum) {
-    return nullptr;
-}
-MISSING void ReadTextureLevel(GLContext*, TextureObject*, const TextureLevel&, GLenum, GLenum, void*) {}
 MISSING void BuildArrayLayoutLookup() {}
 MISSING void ReleaseProcessTextures() {}
 MISSING void ShareDisplayLists(GLContext*, GLContext*) {}
-MISSING void ShareTextures(GLContext*, GLContext*) {}
+
+MISSING TexelFetch FindTexelFetch(int, bool, bool) {
+    return Nop;
+}
+MISSING bool InitTextureManager(GLContext*) {
+    return true;
+}
+MISSING void FreeTextureManager(GLContext*) {}
+MISSING void ShareTextureManager(GLContext*, GLContext*) {}
+MISSING bool MakeTextureResident(GLContext*, TextureObject*) {
+    return true;
+}
+MISSING void InvalidateTexture(GLContext*, TextureObject*) {}
+MISSING bool UploadSubImage(GLContext*, TextureObject*, int, int) {
+    return false;
+}
+MISSING void ForgetTexture(GLContext*, TextureObject*) {}
+MISSING void CompressTexImage(GLContext*, TextureObject*, int, int, GLenum, int, int, int, GLenum, GLenum, const void*,
+                              bool) {}
+MISSING void CompressTexSubImage(GLContext*, TextureObject*, int, int, int, int, int, int, GLenum, GLenum, const void*,
+                                 bool) {}

@@ -124,7 +124,7 @@ template <class T> static void QueryTexLevel(GLenum target, GLint level, GLenum 
         return SetGLError(GL_INVALID_VALUE);
     }
     QueryResult result;
-    GetLevelParameter(object, *object->faceLevels[TextureFaceOf(target)][level], pname, result);
+    GetLevelParameter(object, object->faces[TextureFaceOf(target)][level], pname, result);
     result.Write(params);
 }
 
@@ -162,7 +162,7 @@ void APIENTRY ExecGetTexImage(GLenum target, GLint level, GLenum format, GLenum 
     if (!FormatFitsType(format, type)) {
         return SetGLError(GL_INVALID_OPERATION);
     }
-    const TextureLevel& source = *object->faceLevels[TextureFaceOf(target)][level];
+    const TextureLevel& source = object->faces[TextureFaceOf(target)][level];
     if (source.data) {
         ReadTextureLevel(context, object, source, format, type, pixels);
     }

@@ -236,7 +236,7 @@ void PickTextureProcs(GLContext* context) {
         const bool nearestLevel =
             params.minFilter == GL_NEAREST_MIPMAP_NEAREST || params.minFilter == GL_NEAREST_MIPMAP_LINEAR;
         object->lodCrossover = params.magFilter == GL_LINEAR && nearestLevel ? 2 : 1;
-        const TextureLevel& first = *object->faceLevels[0][0];
+        const TextureLevel& first = object->faces[0][0];
         object->maxLog2Size = std::max({first.log2Width, first.log2Height, first.log2Depth});
         const float highest = std::clamp(params.baseLevel + params.maxLod, float(params.baseLevel),
                                          float(std::max(params.baseLevel, params.maxLevel)));
@@ -246,7 +246,7 @@ void PickTextureProcs(GLContext* context) {
         raster.unitSample[unit] = object->sample;
         needsLod |= object->sample != SampleTextureOneFilter;
         if (!object->resident) {
-            object->methods.makeResident(context, object, params.priority);
+            MakeTextureResident(context, object);
         }
     }
     raster.lineLod = needsLod ? ComputeRhoLine : ZeroRhoLine;

@@ -78,6 +78,10 @@ void SampleTextureOneFilter(GLContext*, TextureObject*, int unit, float color[4]
 void SampleTextureMinMag(GLContext*, TextureObject*, int unit, float color[4], float s, float t, float r, float rho2);
 void SampleTextureMipmap(GLContext*, TextureObject*, int unit, float color[4], float s, float t, float r, float rho2);
 
+// The procedure that reads a texel of a level as four bytes, by the number of the level's layout.
+using TexelFetch = decltype(TextureLevel::fetch);
+TexelFetch FindTexelFetch(int format, bool volume, bool border);
+
 #define LEVEL_SAMPLER(Name) \
     void Name(const TextureObject*, const TextureLevel*, float s, float t, float r, TexelBytes*);
 LEVEL_SAMPLER(SampleNearest1D)

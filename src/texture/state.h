@@ -6,6 +6,7 @@
 struct NameTable;
 struct PixelSpanInfo;
 struct TexelFormatDesc;
+struct TextureManager;
 struct TextureObject;
 
 constexpr int TextureTargetCount = 4;  // 1D, 2D, 3D, cube map
@@ -27,7 +28,6 @@ struct TextureLevel {
     int32_t border;
     GLenum requestedFormat, baseFormat;
     int32_t texelFormatId;
-    bool compressOnUpload;
     int32_t storageSize;
     int32_t updateX, updateY, updateWidth, updateHeight;  // the last sub-image
     int32_t srcBytesPerTexel;
@@ -47,15 +47,15 @@ struct TextureParams {
     GLenum depthTextureMode, compareMode, compareFunc;
 };
 
-struct TextureObjectMethods {
-    bool (*makeResident)(GLContext*, TextureObject*, float priority);
-    void (*invalidate)(GLContext*, TextureObject*);
-    void* (*allocLevel)(GLContext*, TextureObject*, TextureLevel*, int level, GLenum internalFormat, int width,
-                        int height, int depth, int border, int dimension);
-    void (*freeLevel)(GLContext*, TextureObject*, TextureLevel*);
-    void (*loadImage)(GLContext*, PixelSpanInfo*, TextureObject*, int level);
-    void (*copyImage)(GLContext*, PixelSpanInfo*, TextureObject*, TextureLevel*);
+// A colour table: of a texture whose texels are indexes, or one of the imaging pipeline's, which are only stored.
+struct ColorTableRecord {
+    uint8_t* data;  // the components of the base format, bytes for textures and else floats
+    int32_t width;  // entries; a power of two
+    GLenum internalFormat, baseFormat, type;
+    int32_t componentBits[6];  // R, G, B, A, luminance, intensity
+    float scale[4], bias[4];
 };
+constexpr int ImagingTableCount = 3;  // and as many proxies
 
 using LevelSampler = void (*)(const TextureObject*, const TextureLevel*, float s, float t, float r, TexelBytes* texel);
 using TextureFilter = void (*)(const TextureObject*, TexelBytes* texel, float lambda, float s, float t, float r);
@@ -64,21 +64,21 @@ using TextureSampler = void (*)(GLContext*, TextureObject*, int unit, float colo
 using TextureEnvProc = void (*)(GLContext*, int unit, float color[4], const TexelBytes* texel);
 
 struct TextureObject : NamedObject {
-    GLContext* context;
     uint32_t name;
+    bool isProxy;  // described by glTexImage, without texels
     TextureParams params;
     uint32_t hwUnitWords[5];  // the unit's registers as last built for this object
     bool hwUnitWordsValid;
     int32_t dimension;  // 1, 2, 3, or 6 for a cube map
     int32_t levelCount;
-    TextureLevel** faceLevels[TextureFaceCount];
+    TextureLevel* faces[TextureFaceCount];  // MaxTextureLevels each; only the first but for cube maps
+    ColorTableRecord palette;
     bool resident;
     int32_t maxLog2Size;
     float maxLevelF;
     float minLodRho2, maxLodRho2;  // the level range as squared scale factors
     float lodCrossover;
     GLenum effectiveBaseFormat;
-    TextureObjectMethods methods;
     TextureSampler sample;
     TextureEnvProc env;
     TextureFilter magFilter, minFilter;
@@ -111,21 +111,14 @@ struct TextureState {
     TextureUnitState units[MaxTextureUnits];
 };
 
-// Shared by contexts that share lists; the manager of texture memory appends its own fields.
-struct TextureManager {
-    int32_t refCount;
-    void (*release)(GLContext*);
-    bool (*releaseSubTexBuffers)(GLContext*);
-};
-
 struct TextureObjects {
-    TextureManager* manager;
-    TextureObject* (*construct)(GLContext*, uint32_t name, GLenum target);
+    TextureManager* manager;  // of texture memory, shared by contexts that share lists
     TextureObject* defaults[TextureTargetCount];
     TextureObject* proxies[TextureTargetCount];
     TextureObject* bindings[MaxTextureUnits][TextureTargetCount];
     TextureObject* current[MaxTextureUnits];  // the object in use, chosen by validation; null: the unit doesn't texture
     NameTable* names;
+    ColorTableRecord imagingTables[2 * ImagingTableCount];  // the second half are the proxies
 
     int32_t activeCount;  // units in use, from unit 0 on
     uint8_t activeMask;

@@ -10,6 +10,8 @@ GLenum TextureBaseFormat(const GLContext* context, const TextureObject* object);
 
 // Binds the object of a name to a unit's target, by index: 1D, 2D, 3D, cube map.
 void BindTextureCore(GLContext* context, int unit, int target, uint32_t name);
+// Brings an object into texture memory; false: the processor has to draw with it.
+bool MakeTextureResident(GLContext* context, TextureObject* object);
 // Follows up a change of an object's parameters that didn't come through glTexParameter.
 void TextureParamsChanged(GLContext* context, TextureObject* object);
 
@@ -27,6 +29,16 @@ inline int TextureFaceOf(GLenum target) {
 // Writes a level's image to the application's memory under the pack state.
 void ReadTextureLevel(GLContext* context, TextureObject* object, const TextureLevel& level, GLenum format, GLenum type,
                       void* pixels);
+
+// The calls of display lists, whose images lie in tight rows.
+void TexImageTight(GLContext* context, int dimension, GLenum target, GLint level, GLenum internalFormat,
+                   const GLsizei size[3], GLint border, GLenum format, GLenum type, const void* pixels);
+void TexSubImageTight(GLContext* context, int dimension, GLenum target, GLint level, const GLint offset[3],
+                      const GLsizei size[3], GLenum format, GLenum type, const void* pixels);
+void LoadColorTable(GLContext* context, GLenum target, GLenum internalFormat, GLsizei width, GLenum format, GLenum type,
+                    const void* entries, bool tight);
+void LoadColorSubTable(GLContext* context, GLenum target, GLsizei start, GLsizei count, GLenum format, GLenum type,
+                       const void* entries, bool tight);
 
 // ---- Life of a context ---------------------------------------------------------------------------------------------
 // At creation, or at the first make-current; false when memory ran out. A free takes up whatever was made.

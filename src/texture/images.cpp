@@ -1,0 +1,395 @@
+// glTexImage, glTexSubImage and the copies from the window.
+#include <algorithm>
+
+#include "device/device.h"
+#include "glcore/glcore.h"
+#include "icd/entries.h"
+#include "icd/icd.h"
+#include "pixel/pixel.h"
+#include "texture/levels.h"
+#include "texture/texture.h"
+
+// ---- Checks --------------------------------------------------------------------------------------------------------
+
+GLenum CheckPixelFormat(GLenum format, GLenum type) {
+    const bool isColor = (format >= GL_RED && format <= GL_LUMINANCE_ALPHA) || format == GL_ABGR_EXT ||
+                         format == GL_BGR || format == GL_BGRA;
+    if (!isColor && format != GL_COLOR_INDEX && format != GL_DEPTH_COMPONENT) {
+        return GL_INVALID_ENUM;
+    }
+    switch (type) {
+        case GL_BITMAP: return format == GL_COLOR_INDEX ? GL_NO_ERROR : GL_INVALID_ENUM;
+        case GL_UNSIGNED_BYTE_3_3_2:
+        case GL_UNSIGNED_BYTE_2_3_3_REV:
+        case GL_UNSIGNED_SHORT_5_6_5:
+        case GL_UNSIGNED_SHORT_5_6_5_REV:
+            return format == GL_RGB || format == GL_BGR ? GL_NO_ERROR : GL_INVALID_OPERATION;
+        case GL_UNSIGNED_SHORT_4_4_4_4:
+        case GL_UNSIGNED_SHORT_4_4_4_4_REV:
+        case GL_UNSIGNED_SHORT_5_5_5_1:
+        case GL_UNSIGNED_SHORT_1_5_5_5_REV:
+        case GL_UNSIGNED_INT_8_8_8_8:
+        case GL_UNSIGNED_INT_8_8_8_8_REV:
+        case GL_UNSIGNED_INT_10_10_10_2:
+        case GL_UNSIGNED_INT_2_10_10_10_REV:
+            return format == GL_RGBA || format == GL_ABGR_EXT || format == GL_BGRA ? GL_NO_ERROR : GL_INVALID_OPERATION;
+        default: return type >= GL_BYTE && type <= GL_FLOAT ? GL_NO_ERROR : GL_INVALID_ENUM;
+    }
+}
+
+namespace {
+
+// A level and the rectangle of it that a call names. Axes that the call doesn't have are 0 and 1.
+struct TextureCall {
+    int dimension;
+    GLenum target;
+    GLint number;
+    GLint offset[3];
+    GLsizei size[3];
+};
+
+}  // namespace
+
+static bool Fail(GLenum error) {
+    SetGLError(error);
+    return false;
+}
+
+// The object that a call names; a flat one may name a face of a cube map.
+static TextureObject* FindObject(GLContext* context, const TextureCall& call) {
+    TextureObject* object = GetBoundTexture(context, call.target);
+    const bool isFace = call.dimension == 2 && (call.target == GL_TEXTURE_CUBE_MAP || IsCubeFace(call.target));
+    return object && (object->dimension == call.dimension || isFace) ? object : nullptr;
+}
+
+static bool CheckLevelNumber(const GLContext* context, GLint number) {
+    return (number >= 0 && number < context->limits.textureLevels) || Fail(GL_INVALID_VALUE);
+}
+
+static bool AllowsDepth(GLenum target) {
+    return target == GL_TEXTURE_1D || target == GL_TEXTURE_2D || target == GL_PROXY_TEXTURE_1D ||
+           target == GL_PROXY_TEXTURE_2D;
+}
+
+static bool CheckInternalFormat(GLenum internalFormat, GLenum format, GLenum type) {
+    GLenum base = GL_NONE;
+    if (!ChooseTexelFormat(internalFormat, &base) && !IsBlockFormat(internalFormat)) {
+        return Fail(GL_INVALID_ENUM);
+    }
+    if ((base == GL_DEPTH_COMPONENT) != (format == GL_DEPTH_COMPONENT)) {
+        return Fail(GL_INVALID_ENUM);
+    }
+    const bool isIndex = format == GL_COLOR_INDEX && type != GL_FLOAT;
+    return base != GL_COLOR_INDEX || isIndex || Fail(GL_INVALID_VALUE);
+}
+
+static bool CheckTexSizes(const TextureCall& call, GLint border) {
+    if (border < 0 || border > 1) {
+        return Fail(GL_INVALID_VALUE);
+    }
+    for (int axis = 0; axis < call.dimension; ++axis) {
+        const int64_t inner = int64_t(call.size[axis]) - 2 * border;
+        if (inner < 0 || inner & (inner - 1)) {
+            return Fail(GL_INVALID_VALUE);
+        }
+    }
+    return true;
+}
+
+static TextureObject* CheckTexImage(GLContext* context, const TextureCall& call, GLenum internalFormat, GLint border,
+                                    GLenum format, GLenum type) {
+    TextureObject* object = FindObject(context, call);
+    if (!object) {
+        SetGLError(GL_INVALID_ENUM);
+        return nullptr;
+    }
+    if (const GLenum error = CheckPixelFormat(format, type)) {
+        SetGLError(error);
+        return nullptr;
+    }
+    if (format == GL_DEPTH_COMPONENT && !(AllowsDepth(call.target) && IsDepthFormat(internalFormat))) {
+        SetGLError(GL_INVALID_ENUM);
+        return nullptr;
+    }
+    const bool valid = CheckLevelNumber(context, call.number) && CheckInternalFormat(internalFormat, format, type) &&
+                       CheckTexSizes(call, border);
+    return valid ? object : nullptr;
+}
+
+// ---- Whole levels --------------------------------------------------------------------------------------------------
+
+// Transfers follow the pixel state, which a drawing call may not have taken up yet.
+static void TakeUpPixelState(GLContext* context) {
+    if (context->validation.dirtyGroups & DIRTY_PIXEL) {
+        context->procs.pickPixels(context);
+    }
+}
+
+// Some applications ask for more than their chips had room for.
+static GLenum PatchInternalFormat(const GLContext* context, GLenum format) {
+    const uint32_t patches = context->appPatchFlags;
+    const bool isRgb8 = format == 3 || format == GL_RGB8, isRgba8 = format == 4 || format == GL_RGBA8;
+    if (patches & (PatchCompressRgba4 | PatchCompressRgba8)) {
+        if (context->state.texture.activeUnit != 0) {
+            return format;
+        }
+        if (patches & PatchCompressRgba8 && (isRgb8 || isRgba8)) {
+            return isRgb8 ? GL_RGB_S3TC : GL_RGBA_S3TC;
+        }
+        if (patches & PatchCompressRgba4) {
+            return format == GL_RGB4 || format == GL_RGB5 ? GL_RGB_S3TC : format == GL_RGBA4 ? GL_RGBA_S3TC : format;
+        }
+        return format;
+    }
+    return patches & PatchShortTextures && (isRgb8 || isRgba8) ? isRgb8 ? GL_RGB4 : GL_RGBA4 : format;
+}
+
+// What a format that is stored in blocks becomes where it can't be.
+static GLenum PlainFormat(GLenum internalFormat) {
+    const bool isRgb = internalFormat == GL_RGB_S3TC || internalFormat == GL_COMPRESSED_RGB ||
+                       internalFormat == GL_COMPRESSED_RGB_S3TC_DXT1_EXT;
+    return !IsBlockFormat(internalFormat) ? internalFormat : isRgb ? GL_RGB8 : GL_RGBA8;
+}
+
+// Gives a level the size of a call; the stored axes that the call doesn't have are as thick as the border.
+static bool AllocCalledLevel(GLContext* context, TextureObject* object, const TextureCall& call, GLenum internalFormat,
+                             GLint border) {
+    const int flat = 1 + 2 * border;
+    return AllocTexLevel(context, object, &object->faces[TextureFaceOf(call.target)][call.number], call.number,
+                         internalFormat, call.size[0], call.dimension > 1 ? call.size[1] : flat,
+                         call.dimension > 2 ? call.size[2] : flat, border);
+}
+
+static void TexImage(GLContext* context, const TextureCall& call, GLenum internalFormat, GLint border, GLenum format,
+                     GLenum type, const void* pixels, bool tight) {
+    TakeUpPixelState(context);
+    TextureObject* object = CheckTexImage(context, call, internalFormat, border, format, type);
+    if (!object) {
+        return;
+    }
+    const int face = TextureFaceOf(call.target);
+    if (IsBlockFormat(internalFormat) && call.dimension == 2 && !object->isProxy) {
+        CompressTexImage(context, object, face, call.number, internalFormat, call.size[0], call.size[1], border, format,
+                         type, pixels, tight);
+    } else if (AllocCalledLevel(context, object, call, PlainFormat(internalFormat), border) && pixels) {
+        PixelSpanInfo span;
+        InitUnpackSpanInfo(context, &span, call.size[0], call.size[1], call.size[2], format, type, pixels, tight);
+        DescribeTexLevel(&span.dst, object, object->faces[face][call.number]);
+        ComputeSrcImageLayout(&span);
+        ComputeDstImageLayout(&span);
+        TransferImage(context, &span);
+    }
+    InvalidateTexture(context, object);
+    MarkDirty(context, DIRTY_TEXTURE);
+}
+
+void TexImageTight(GLContext* context, int dimension, GLenum target, GLint level, GLenum internalFormat,
+                   const GLsizei size[3], GLint border, GLenum format, GLenum type, const void* pixels) {
+    TexImage(context, {dimension, target, level, {}, {size[0], size[1], size[2]}}, internalFormat, border, format, type,
+             pixels, true);
+}
+
+void APIENTRY ExecTexImage1D(GLenum target, GLint level, GLint internalformat, GLsizei width, GLint border,
+                             GLenum format, GLenum type, const GLvoid* pixels) {
+    if (GLContext* context = GetContextOutsideBegin()) {
+        TexImage(context, {1, target, level, {}, {width, 1, 1}}, GLenum(internalformat), border, format, type, pixels,
+                 false);
+    }
+}
+void APIENTRY ExecTexImage2D(GLenum target, GLint level, GLint internalformat, GLsizei width, GLsizei height,
+                             GLint border, GLenum format, GLenum type, const GLvoid* pixels) {
+    if (GLContext* context = GetContextOutsideBegin()) {
+        TexImage(context, {2, target, level, {}, {width, height, 1}},
+                 PatchInternalFormat(context, GLenum(internalformat)), border, format, type, pixels, false);
+    }
+}
+void APIENTRY ExecTexImage3DEXT(GLenum target, GLint level, GLenum internalformat, GLsizei width, GLsizei height,
+                                GLsizei depth, GLint border, GLenum format, GLenum type, const GLvoid* pixels) {
+    if (GLContext* context = GetContextOutsideBegin()) {
+        TexImage(context, {3, target, level, {}, {width, height, depth}}, internalformat, border, format, type, pixels,
+                 false);
+    }
+}
+
+// ---- Parts of levels -----------------------------------------------------------------------------------------------
+
+// The level that a call changes a part of; null after an error.
+static TextureLevel* CheckSubImage(GLContext* context, const TextureCall& call, TextureObject** found) {
+    TextureObject* object = *found = FindObject(context, call);
+    if (!object || object->isProxy) {
+        SetGLError(GL_INVALID_ENUM);
+        return nullptr;
+    }
+    if (!CheckLevelNumber(context, call.number)) {
+        return nullptr;
+    }
+    TextureLevel* level = &object->faces[TextureFaceOf(call.target)][call.number];
+    if (!level->data) {
+        SetGLError(GL_INVALID_OPERATION);
+        return nullptr;
+    }
+    const int border = level->border, sizes[3] = {level->innerWidth, level->innerHeight, level->innerDepth};
+    for (int axis = 0; axis < call.dimension; ++axis) {
+        const int64_t end = int64_t(call.offset[axis]) + call.size[axis];
+        if (call.size[axis] < 0 || call.offset[axis] < -border || end > sizes[axis] + border) {
+            SetGLError(GL_INVALID_VALUE);
+            return nullptr;
+        }
+    }
+    return level;
+}
+
+// The called part of a level as the destination of a transfer.
+static void DescribeSubLevel(PixelSpanInfo* span, const TextureObject* object, const TextureLevel& level,
+                             const TextureCall& call) {
+    const PixelImageDesc clipped = span->dst;  // a source cut at its left or lower edge lands further in
+    DescribeTexLevel(&span->dst, object, level);
+    span->dst.skipPixels = level.border + call.offset[0] + clipped.skipPixels;
+    span->dst.skipRows = level.border + call.offset[1] + clipped.skipRows;
+    span->dst.skipImages = object->dimension == 3 ? level.border + call.offset[2] : 0;
+}
+
+static void TexSubImage(GLContext* context, const TextureCall& call, GLenum format, GLenum type, const void* pixels,
+                        bool tight) {
+    TakeUpPixelState(context);
+    if (const GLenum error = CheckPixelFormat(format, type)) {
+        return SetGLError(error);
+    }
+    if ((format == GL_DEPTH_COMPONENT && !AllowsDepth(call.target)) || (type == GL_BITMAP && call.dimension == 3)) {
+        return SetGLError(GL_INVALID_ENUM);
+    }
+    TextureObject* object;
+    TextureLevel* level = CheckSubImage(context, call, &object);
+    if (!level) {
+        return;
+    }
+    const int face = TextureFaceOf(call.target);
+    if (HoldsBlocks(*level)) {
+        return CompressTexSubImage(context, object, face, call.number, call.offset[0], call.offset[1], call.size[0],
+                                   call.size[1], format, type, pixels, tight);
+    }
+    if (pixels) {
+        PixelSpanInfo span;
+        InitUnpackSpanInfo(context, &span, call.size[0], call.size[1], call.size[2], format, type, pixels, tight);
+        DescribeSubLevel(&span, object, *level, call);
+        ComputeSrcImageLayout(&span);
+        ComputeDstImageLayout(&span);
+        TransferImage(context, &span);
+    }
+    level->updateX = level->border + call.offset[0];
+    level->updateY = level->border + call.offset[1];
+    level->updateWidth = call.size[0];
+    level->updateHeight = call.size[1];
+    if (!UploadSubImage(context, object, face, call.number)) {
+        MarkDirty(context, DIRTY_TEXTURE);
+    }
+}
+
+void TexSubImageTight(GLContext* context, int dimension, GLenum target, GLint level, const GLint offset[3],
+                      const GLsizei size[3], GLenum format, GLenum type, const void* pixels) {
+    TexSubImage(context, {dimension, target, level, {offset[0], offset[1], offset[2]}, {size[0], size[1], size[2]}},
+                format, type, pixels, true);
+}
+
+void APIENTRY ExecTexSubImage1D(GLenum target, GLint level, GLint xoffset, GLsizei width, GLenum format, GLenum type,
+                                const GLvoid* pixels) {
+    if (GLContext* context = GetContextOutsideBegin()) {
+        TexSubImage(context, {1, target, level, {xoffset}, {width, 1, 1}}, format, type, pixels, false);
+    }
+}
+void APIENTRY ExecTexSubImage2D(GLenum target, GLint level, GLint xoffset, GLint yoffset, GLsizei width, GLsizei height,
+                                GLenum format, GLenum type, const GLvoid* pixels) {
+    if (GLContext* context = GetContextOutsideBegin()) {
+        TexSubImage(context, {2, target, level, {xoffset, yoffset}, {width, height, 1}}, format, type, pixels, false);
+    }
+}
+void APIENTRY ExecTexSubImage3DEXT(GLenum target, GLint level, GLint xoffset, GLint yoffset, GLint zoffset,
+                                   GLsizei width, GLsizei height, GLsizei depth, GLenum format, GLenum type,
+                                   const GLvoid* pixels) {
+    if (GLContext* context = GetContextOutsideBegin()) {
+        TexSubImage(context, {3, target, level, {xoffset, yoffset, zoffset}, {width, height, depth}}, format, type,
+                    pixels, false);
+    }
+}
+
+// ---- Copies from the window ----------------------------------------------------------------------------------------
+
+static GLContext* BeginCopy() {
+    GLContext* context = GetContextOutsideBegin();
+    if (context) {
+        ValidatePending(context);
+    }
+    return context;
+}
+
+// Fills the called part of a level from the read buffer; what lies outside the window stays as it was.
+static void CopyToLevel(GLContext* context, TextureObject* object, const TextureLevel& level, const TextureCall& call,
+                        GLint x, GLint y) {
+    PixelSpanInfo span;
+    InitFramebufferReadSpan(context, &span, x, y, call.size[0], call.size[1]);
+    if (ClipReadRectangle(context, &span)) {
+        PreparePixelCommand(context);
+        DescribeSubLevel(&span, object, level, call);
+        ComputeSrcImageLayout(&span);
+        ComputeDstImageLayout(&span);
+        const uint32_t mask = level.baseFormat == GL_DEPTH_COMPONENT ? uint32_t(MaskDepth) : context->buffers.readBits;
+        LockBuffers(context, mask);
+        TransferFramebufferToImage(context, &span);
+        UnlockBuffers(context, mask);
+    }
+    InvalidateTexture(context, object);
+    MarkDirty(context, DIRTY_TEXTURE);
+}
+
+static void CopyTexImage(const TextureCall& call, GLenum internalFormat, GLint x, GLint y, GLint border) {
+    GLContext* context = BeginCopy();
+    if (!context) {
+        return;
+    }
+    const GLenum format = IsDepthFormat(internalFormat) ? GL_DEPTH_COMPONENT : GL_RGBA;
+    TextureObject* object = CheckTexImage(context, call, internalFormat, border, format, GL_FLOAT);
+    if (!object) {
+        return;
+    }
+    if (object->isProxy || internalFormat <= 4) {
+        return SetGLError(GL_INVALID_ENUM);
+    }
+    if (AllocCalledLevel(context, object, call, PlainFormat(internalFormat), border)) {
+        TextureCall whole = call;
+        std::fill_n(whole.offset, call.dimension, -border);
+        CopyToLevel(context, object, object->faces[TextureFaceOf(call.target)][call.number], whole, x, y);
+    }
+}
+
+static void CopyTexSubImage(const TextureCall& call, GLint x, GLint y) {
+    GLContext* context = BeginCopy();
+    TextureObject* object;
+    const TextureLevel* level = context ? CheckSubImage(context, call, &object) : nullptr;
+    if (!level) {
+        return;
+    }
+    if (HoldsBlocks(*level)) {
+        return SetGLError(GL_INVALID_OPERATION);
+    }
+    CopyToLevel(context, object, *level, call, x, y);
+}
+
+void APIENTRY ExecCopyTexImage1D(GLenum target, GLint level, GLenum internalformat, GLint x, GLint y, GLsizei width,
+                                 GLint border) {
+    CopyTexImage({1, target, level, {}, {width, 1, 1}}, internalformat, x, y, border);
+}
+void APIENTRY ExecCopyTexImage2D(GLenum target, GLint level, GLenum internalformat, GLint x, GLint y, GLsizei width,
+                                 GLsizei height, GLint border) {
+    CopyTexImage({2, target, level, {}, {width, height, 1}}, internalformat, x, y, border);
+}
+void APIENTRY ExecCopyTexSubImage1D(GLenum target, GLint level, GLint xoffset, GLint x, GLint y, GLsizei width) {
+    CopyTexSubImage({1, target, level, {xoffset}, {width, 1, 1}}, x, y);
+}
+void APIENTRY ExecCopyTexSubImage2D(GLenum target, GLint level, GLint xoffset, GLint yoffset, GLint x, GLint y,
+                                    GLsizei width, GLsizei height) {
+    CopyTexSubImage({2, target, level, {xoffset, yoffset}, {width, height, 1}}, x, y);
+}
+void APIENTRY ExecCopyTexSubImage3DEXT(GLenum target, GLint level, GLint xoffset, GLint yoffset, GLint zoffset, GLint x,
+                                       GLint y, GLsizei width, GLsizei height) {
+    CopyTexSubImage({3, target, level, {xoffset, yoffset, zoffset}, {width, height, 1}}, x, y);
+}

@@ -1,0 +1,114 @@
+#include "texture/levels.h"
+
+#include <algorithm>
+
+#include "glcore/glcore.h"
+#include "pixel/pixel.h"
+#include "swrast/swrast.h"
+#include "texture/texture.h"
+
+void DescribeTexLevel(PixelImageDesc* image, const TextureObject* object, const TextureLevel& level) {
+    *image = {.format = level.format->storedFormat,
+              .type = level.format->storedType,
+              .base = level.data,
+              .lsbFirst = true,
+              .skipRows = object->dimension == 1 ? level.border : 0,  // the texels of one with a border are in row 1
+              .rowLength = level.width,
+              .imageHeight = level.height,
+              .alignment = level.format->alignment};
+}
+
+static void ForgetSize(TextureLevel* level) {
+    uint8_t* data = level->data;
+    const int32_t storage = level->storageSize;
+    *level = {.data = data, .storageSize = storage};
+}
+
+bool AllocTexLevel(GLContext* context, TextureObject* object, TextureLevel* level, int number, GLenum internalFormat,
+                   int width, int height, int depth, int border) {
+    GLenum baseFormat = GL_NONE;
+    const TexelFormatDesc* format = ChooseTexelFormat(internalFormat, &baseFormat);
+    const int inner[3] = {width - 2 * border, height - 2 * border, depth - 2 * border};
+    const int largest = context->limits.textureSize >> number;
+    if (std::max({inner[0], inner[1], inner[2]}) > largest) {
+        if (object->isProxy) {
+            ForgetSize(level);  // how a proxy tells that there is no room
+        } else {
+            SetGLError(GL_INVALID_VALUE);
+        }
+        return false;
+    }
+    if (!object->isProxy) {
+        const uint64_t size =
+            uint64_t(width) * uint64_t(height) * uint64_t(depth) * uint64_t(format->bytesPerTexel) + 1;
+        if (size != uint64_t(level->storageSize)) {
+            void* data = size < INT32_MAX ? context->allocator.reallocate(context, level->data, size_t(size)) : nullptr;
+            if (!data) {
+                context->allocator.release(context, level->data);
+                *level = {.requestedFormat = 1};
+                SetGLError(GL_OUT_OF_MEMORY);
+                return false;
+            }
+            level->data = static_cast<uint8_t*>(data);
+            level->storageSize = int32_t(size);
+        }
+    }
+    level->width = width;
+    level->height = height;
+    level->depth = depth;
+    level->imageSize = width * height;
+    level->innerWidth = inner[0];
+    level->innerHeight = inner[1];
+    level->innerDepth = inner[2];
+    level->innerWidthF = float(inner[0]);
+    level->innerHeightF = float(inner[1]);
+    level->innerDepthF = float(inner[2]);
+    level->log2Width = FloorLog2(uint32_t(inner[0]));
+    level->log2Height = FloorLog2(uint32_t(inner[1]));
+    level->log2Depth = FloorLog2(uint32_t(inner[2]));
+    level->border = border;
+    level->requestedFormat = internalFormat;
+    level->baseFormat = baseFormat;
+    level->texelFormatId = format->id;
+    level->format = format;
+    memcpy(level->componentBits, format->componentBits, sizeof level->componentBits);
+    level->fetch = FindTexelFetch(format->id, object->dimension == 3, border != 0);
+    return !object->isProxy;
+}
+
+bool FitsFirstLevel(const TextureObject* object, int face, int number) {
+    const TextureLevel &first = object->faces[0][0], &level = object->faces[face][number];
+    auto halved = [number](int size) { return std::max(size >> number, 1); };
+    return level.data && level.texelFormatId == first.texelFormatId && level.border == first.border &&
+           level.innerWidth == halved(first.innerWidth) && level.innerHeight == halved(first.innerHeight) &&
+           level.innerDepth == halved(first.innerDepth);
+}
+
+bool IsTextureComplete(GLContext*, TextureObject* object) {
+    const TextureLevel& first = object->faces[0][0];
+    const GLenum palette = object->palette.baseFormat;
+    return first.data && first.width > 0 && first.height > 0 && first.depth > 0 &&
+           (first.baseFormat != GL_COLOR_INDEX || (palette && object->palette.width > 0 && object->palette.data));
+}
+
+GLenum TextureBaseFormat(const GLContext*, const TextureObject* object) {
+    const TextureLevel& first = object->faces[0][0];
+    switch (first.baseFormat) {
+        case GL_COLOR_INDEX: return object->palette.baseFormat;
+        case GL_COMPRESSED_RGB: return GL_RGB;
+        case GL_COMPRESSED_RGBA: return GL_RGBA;
+        case GL_DEPTH_COMPONENT: return object->params.depthTextureMode;
+        default: return first.baseFormat;
+    }
+}
+
+void ReadTextureLevel(GLContext* context, TextureObject* object, const TextureLevel& level, GLenum format, GLenum type,
+                      void* pixels) {
+    const int height = object->dimension == 1 ? 1 : level.height, depth = object->dimension == 3 ? level.depth : 1;
+    PixelSpanInfo span;
+    InitPackSpanInfo(context, &span, level.width, height, depth, format, type, pixels);
+    DescribeTexLevel(&span.src, object, level);
+    ComputeSrcImageLayout(&span);
+    ComputeDstImageLayout(&span);
+    TransferImage(context, &span);
+}

@@ -1,0 +1,50 @@
+// The levels of texture objects and the manager of texture memory, for the folder's own files.
+#pragma once
+
+#include "texture/formats.h"
+
+inline bool IsCubeFace(GLenum target) {
+    return target - GL_TEXTURE_CUBE_MAP_POSITIVE_X < GLenum(TextureFaceCount);
+}
+
+// ---- Levels --------------------------------------------------------------------------------------------------------
+
+// Describes a level anew and gives it room for its texels. False: there is none to fill, because the target is a proxy
+// or because of an error, which is recorded.
+bool AllocTexLevel(GLContext* context, TextureObject* object, TextureLevel* level, int number, GLenum internalFormat,
+                   int width, int height, int depth, int border);
+// A level's texels as one end of a transfer.
+void DescribeTexLevel(PixelImageDesc* image, const TextureObject* object, const TextureLevel& level);
+// Whether a level has the size and layout that the first one asks of it.
+bool FitsFirstLevel(const TextureObject* object, int face, int number);
+
+// ---- The manager of texture memory ---------------------------------------------------------------------------------
+
+bool InitTextureManager(GLContext* context);
+void FreeTextureManager(GLContext* context);
+void ShareTextureManager(GLContext* context, GLContext* source);
+
+// The texels changed: what lies in texture memory is old.
+void InvalidateTexture(GLContext* context, TextureObject* object);
+// A part of a level changed, as its update fields tell. True: texture memory follows it.
+bool UploadSubImage(GLContext* context, TextureObject* object, int face, int number);
+// The object goes.
+void ForgetTexture(GLContext* context, TextureObject* object);
+
+// ---- Compressed levels ---------------------------------------------------------------------------------------------
+
+// glTexImage2D and glTexSubImage2D for a level that is stored in blocks.
+void CompressTexImage(GLContext* context, TextureObject* object, int face, int number, GLenum internalFormat, int width,
+                      int height, int border, GLenum format, GLenum type, const void* pixels, bool tight);
+void CompressTexSubImage(GLContext* context, TextureObject* object, int face, int number, int x, int y, int width,
+                         int height, GLenum format, GLenum type, const void* pixels, bool tight);
+
+// ---- Colour tables -------------------------------------------------------------------------------------------------
+
+void InitColorTables(GLContext* context);
+void FreeColorTables(GLContext* context);
+
+// ---- Checks --------------------------------------------------------------------------------------------------------
+
+// The error of a format and a type of pixels in memory, or GL_NO_ERROR.
+GLenum CheckPixelFormat(GLenum format, GLenum type);

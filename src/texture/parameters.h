@@ -1,0 +1,8 @@
+// How many values the vector forms take; -1 for what is no name. Display lists record as many.
+#pragma once
+
+#include "context/basics.h"
+
+int TexParameterParamCount(GLenum pname);
+int TexEnvParamCount(GLenum pname);
+int TexGenParamCount(GLenum pname);
