@@ -6,13 +6,23 @@
 #include "device/command_queue.h"
 #include "device/engine.h"
 #include "device/escapes.h"
+#include "device/surfaces.h"
 
 constexpr uint8_t None = 0xFF;
 constexpr DWORD BusyWordTimeout = 10000;  // a holder may be in a long wait of its own
 
 // ---- The busy word -------------------------------------------------------------------------------------------------
 
+static uint32_t ThreadInRing;  // 1 while a thread of this process holds the ring
+
+static void WaitForOtherThreads() {
+    for (int tries = 0; InterlockedExchange(&ThreadInRing, 1u) != 0; ++tries) {
+        Sleep(tries > 10);
+    }
+}
+
 RingLock::RingLock(GLContext* context) : context(context) {
+    WaitForOtherThreads();
     SharedQueueBlock* shared = context->device.shared;
     bool waiting = false;
     const DWORD start = GetTickCount();
@@ -34,10 +44,11 @@ RingLock::RingLock(GLContext* context) : context(context) {
 
 RingLock::~RingLock() {
     InterlockedExchange(&context->device.shared->busy, 0u);
+    InterlockedExchange(&ThreadInRing, 0u);
 }
 
 // ---- Bookkeeping ---------------------------------------------------------------------------------------------------
-// Any process can write the block: every index read from it is brought into range first.
+// Under the ring's lock. Any process can write the block: every index read from it is brought into range first.
 
 static uint32_t RingSize() {
     return Config.vtxBufBlkSize;
@@ -60,41 +71,6 @@ static void FreeSlotOf(SharedQueueBlock* shared, uint32_t sequence) {
     }
 }
 
-// Takes back the submissions before `target`.
-static void ReclaimUpTo(SharedQueueBlock* shared, uint32_t target) {
-    uint32_t sequence = Index(shared->reclaimSequence);
-    while (sequence != Index(target) && shared->slotOfSequence[sequence] != None) {
-        FreeSlotOf(shared, sequence);
-        sequence = Next(sequence);
-    }
-    shared->reclaimSequence = sequence;
-}
-
-static void ReclaimEverything(SharedQueueBlock* shared) {
-    ReclaimUpTo(shared, shared->submitSequence);
-    shared->reclaimSequence = Index(shared->submitSequence);
-}
-
-void ReclaimAllSlots(GLContext* context) {
-    SharedQueueBlock* shared = context->device.shared;
-    if (shared->ringUsed) {
-        RingLock lock(context);
-        ReclaimEverything(shared);
-    }
-}
-
-void PublishAgpSlot(GLContext* context) {
-    SharedQueueBlock* shared = context->device.shared;
-    AgpCommandBuffer& agp = context->device.agp;
-    const uint32_t sequence = Index(shared->submitSequence);
-    shared->sequenceOfSlot[agp.slot] = uint8_t(sequence);
-    shared->slotOfSequence[sequence] = agp.slot;
-    shared->submitSequence = Next(sequence);
-    agp.slotHeld = false;
-}
-
-// ---- Waiting for the engine ----------------------------------------------------------------------------------------
-
 // The slot that the engine reads vertices from, or None when it reads elsewhere.
 static uint8_t EngineSlot(const GLContext* context) {
     const SharedQueueBlock* shared = context->device.shared;
@@ -103,84 +79,134 @@ static uint8_t EngineSlot(const GLContext* context) {
     return offset < shared->bufferSize && slot < RingSize() ? uint8_t(slot) : None;
 }
 
-// Waits until the engine has moved on by some slots, or is idle, and takes back what it has passed.
-static void WaitAgpSlotFree(GLContext* context) {
+// Takes back what was submitted before the slot that the engine is at; all of it once the engine is idle.
+static void ReclaimPassedSlots(const GLContext* context) {
     SharedQueueBlock* shared = context->device.shared;
+    uint32_t sequence = Index(shared->reclaimSequence);
+    if (IsEngineIdle(context)) {
+        for (uint32_t i = 0; i < RingSize(); ++i) {
+            FreeSlotOf(shared, i);
+        }
+        sequence = Index(shared->submitSequence);
+    } else if (const uint8_t slot = EngineSlot(context); slot != None && shared->sequenceOfSlot[slot] != None) {
+        for (const uint32_t end = Index(shared->sequenceOfSlot[slot]); sequence != end; sequence = Next(sequence)) {
+            FreeSlotOf(shared, sequence);
+        }
+    }
+    shared->reclaimSequence = sequence;
+}
+
+// ---- Hand-out ------------------------------------------------------------------------------------------------------
+
+static bool TakeFreeSlot(GLContext* context) {
+    SharedQueueBlock* shared = context->device.shared;
+    const RingLock lock(context);
+    ReclaimPassedSlots(context);
+    // With new contents the slot that the engine was at last would look as if it had come to them.
+    const uint8_t engineSlot = EngineSlot(context);
+    uint32_t slot = Index(shared->currentSlot);
+    for (uint32_t i = 0; i < RingSize(); ++i, slot = Next(slot)) {
+        if (!shared->slotBusy[slot] && slot != engineSlot) {
+            shared->slotBusy[slot] = 1;
+            shared->currentSlot = Next(slot);
+            context->device.agp.slot = uint8_t(slot);
+            return true;
+        }
+    }
+    return false;
+}
+
+// Waits until the engine has moved on by some slots, or is idle.
+static void WaitForEngine(GLContext* context) {
     const DWORD start = GetTickCount();
     uint32_t moves = Config.disableWaitAGP;
     uint8_t former = EngineSlot(context);
     while (!IsEngineIdle(context)) {
         const uint8_t slot = EngineSlot(context);
-        if (slot == None || former == None || moves == 0 || GetTickCount() - start > EnginePollTime) {
-            VynExtEscWaitEngineIdle(context);
-            break;
+        const DWORD waited = GetTickCount() - start;
+        if (slot == None || former == None || moves == 0 || waited > EnginePollTime) {
+            return VynExtEscWaitEngineIdle(context);
         }
         if (slot != former && --moves == 0) {
-            if (shared->sequenceOfSlot[slot] != None) {
-                ReclaimUpTo(shared, shared->sequenceOfSlot[slot]);
-            }
             return;
         }
         former = slot;
-        Sleep(0);
+        Sleep(waited > EngineSpinTime);
     }
-    ReclaimEverything(shared);
 }
 
-// ---- Hand-out ------------------------------------------------------------------------------------------------------
-
-// Where the context may write up to: a configured block, or the slot without a reserve for one primitive.
-static void SetWriteRange(GLContext* context, uint32_t* start, uint32_t reserve) {
+// Where the context may write up to: a configured block, or the memory without a reserve for one primitive.
+static void SetWriteRange(GLContext* context, void* start, uint32_t chipAddress, uint32_t reserve) {
     AgpCommandBuffer& agp = context->device.agp;
     uint32_t bytes = (1u << Config.vtxBufBlkShift) - reserve;
     if (context->device.vertexBlockMode) {
         bytes = std::min(bytes, Config.vertexBlockSize);
     }
-    agp.cursor = start;
-    agp.limit = start + bytes / 4;
+    agp.cursor = static_cast<uint32_t*>(start);
+    agp.limit = agp.cursor + bytes / 4;
+    agp.toChipAddress = chipAddress - AddressWord(start);
     agp.stagingCursor = agp.stagingStart;
     agp.slotHeld = true;
 }
 
-// Advances the current slot to a free one; false when all others are busy.
-static bool AdvanceToFreeSlot(SharedQueueBlock* shared, uint8_t own) {
-    uint32_t slot = Index(shared->currentSlot);
-    do {
-        slot = Next(slot);
-        if (!shared->slotBusy[slot] && slot != own) {
-            shared->currentSlot = slot;
-            return true;
-        }
-    } while (slot != own);
-    return false;
+constexpr uint32_t SlotReserve = 0x4000;
+
+// Threads may hold every slot for long, without submitting it. Then a context writes to memory of its own.
+static bool UseOwnMemory(GLContext* context) {
+    AgpCommandBuffer& agp = context->device.agp;
+    WaitEngineIdle(context);  // it may still read what went before
+    if (agp.own.surface && agp.own.surface->IsLost() != DD_OK) {
+        FreeSurfaceMemory(&agp.own);
+    }
+    if (!agp.own.surface && !AllocSurfaceMemory(context, &agp.own, 1u << Config.vtxBufBlkShift, true)) {
+        return false;
+    }
+    agp.slot = None;
+    SetWriteRange(context, agp.own.address, agp.own.chipAddress, SlotReserve);
+    return true;
 }
 
 void AcquireAgpBufferSlot(GLContext* context) {
-    SharedQueueBlock* shared = context->device.shared;
     AgpCommandBuffer& agp = context->device.agp;
     if (agp.systemMemory) {  // the display driver copies it at each submission: there is no ring to keep
-        return SetWriteRange(context, agp.base, 0x10000);
+        agp.slot = None;
+        return SetWriteRange(context, agp.base, AddressWord(agp.base), 0x10000);
     }
-    RingLock lock(context);
-    shared->ringUsed = 1;
-    agp.slot = uint8_t(Index(shared->currentSlot));
-    SetWriteRange(context, agp.base + (size_t(agp.slot) << Config.vtxBufBlkShift) / 4, 0x4000);
-
-    if (const uint8_t engineSlot = EngineSlot(context); engineSlot == None) {
-        WaitAgpSlotFree(context);
-    } else if (shared->sequenceOfSlot[engineSlot] != None) {
-        ReclaimUpTo(shared, shared->sequenceOfSlot[engineSlot]);
-    }
-    // The next context's slot is found now, while this one is still known to be free.
-    for (int attempt = 0; !AdvanceToFreeSlot(shared, agp.slot); ++attempt) {
-        if (attempt == 30) {  // the bookkeeping is wrong: an idle engine reads none of them
-            WaitEngineIdle(context);
-            ReclaimEverything(shared);
-            memset(shared->slotBusy, 0, sizeof shared->slotBusy);
-            shared->currentSlot = Next(agp.slot);
-            break;
+    const DWORD start = GetTickCount();
+    while (!TakeFreeSlot(context)) {
+        if ((agp.own.surface || GetTickCount() - start > EnginePollTime) && UseOwnMemory(context)) {
+            return;
         }
-        WaitAgpSlotFree(context);
+        WaitForEngine(context);
+        Sleep(1);  // other threads have to submit theirs
     }
-    shared->slotBusy[agp.slot] = 1;
+    const uint32_t offset = uint32_t(agp.slot) << Config.vtxBufBlkShift;
+    SetWriteRange(context, agp.base + offset / 4, context->device.shared->chipAddress + offset, SlotReserve);
+}
+
+// ---- Submission ----------------------------------------------------------------------------------------------------
+
+void DispatchWithSlot(GLContext* context) {
+    AgpCommandBuffer& agp = context->device.agp;
+    const bool fromRing = agp.slotHeld && agp.slot != None;
+    agp.slotHeld = false;
+    if (!fromRing) {
+        return VynExtEscDispatchCmd(context);
+    }
+    const RingLock lock(context);  // the numbers follow the order in which the engine gets the slots
+    SharedQueueBlock* shared = context->device.shared;
+    const uint32_t sequence = Index(shared->submitSequence);
+    shared->sequenceOfSlot[agp.slot] = uint8_t(sequence);
+    shared->slotOfSequence[sequence] = agp.slot;
+    shared->submitSequence = Next(sequence);
+    VynExtEscDispatchCmd(context);
+}
+
+void GiveSlotBack(GLContext* context) {
+    AgpCommandBuffer& agp = context->device.agp;
+    if (agp.slotHeld && agp.slot != None) {
+        const RingLock lock(context);
+        context->device.shared->slotBusy[agp.slot] = 0;
+    }
+    agp.slotHeld = false;
 }

@@ -403,8 +403,9 @@ void ClearFlipImages(GLContext* context) {
 
 // The top of a depth for the coarse buffer, as a 16-bit fraction in the high half.
 static uint32_t CoarseDepth(const GLContext* context, double depth, uint32_t stored) {
-    return context->buffers.depth.words == DepthWords::Integer16 ? stored << 16
-                                                               : Truncate<uint32_t>(depth * 4294967296.0) & 0xFFFF0000;
+    return context->buffers.depth.words == DepthWords::Integer16
+               ? stored << 16
+               : Truncate<uint32_t>(depth * 4294967296.0) & 0xFFFF0000;
 }
 
 // Resets the whole coarse depth buffer, through registers alone.

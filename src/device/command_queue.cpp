@@ -150,7 +150,7 @@ static bool ObtainSharedBuffer(GLContext* context) {
     shared->bufferSize = size;
     shared->chipAddress = buffer.chipAddress;
     shared->mapValue = buffer.value;
-    shared->ringUsed = shared->currentSlot = shared->reclaimSequence = shared->submitSequence = 0;
+    shared->currentSlot = shared->reclaimSequence = shared->submitSequence = 0;
     memset(shared->slotBusy, 0, sizeof shared->slotBusy);
     memset(shared->sequenceOfSlot, 0xFF, sizeof shared->sequenceOfSlot);
     memset(shared->slotOfSequence, 0xFF, sizeof shared->slotOfSequence);
@@ -174,6 +174,7 @@ static bool MapSharedBuffer(const SharedQueueBlock* shared) {
 static void FreeAgpBuffers(AgpCommandBuffer& agp) {
     free(agp.stagingAllocation);
     free(agp.systemMemory);
+    FreeSurfaceMemory(&agp.own);
     agp = {};
 }
 
@@ -257,10 +258,7 @@ void ReleaseCommandQueue(GLContext* context) {
     device.scratchVertices = nullptr;
     const bool registered = device.writeCursor != nullptr;
     if (registered) {
-        if (device.agp.slotHeld && !device.agp.systemMemory) {
-            RingLock lock(context);
-            device.shared->slotBusy[device.agp.slot] = 0;
-        }
+        GiveSlotBack(context);
         UnregisterQueueContext(context);
         if (QueueContextCount == 0) {
             ReleaseProcessTextures();

@@ -22,14 +22,14 @@ struct SharedQueueBlock {
     uint32_t bufferSize;
     uint32_t chipAddress;
     uint32_t mapValue;
-    uint32_t ringUsed;
+    uint32_t reserved2;
     uint32_t currentSlot;      // handed out next
     uint32_t reclaimSequence;  // the oldest submission not yet taken back
     uint32_t submitSequence;   // the number of the next one
     uint8_t slotBusy[128];
     uint8_t sequenceOfSlot[128];  // 0xFF: none
     uint8_t slotOfSequence[128];
-    uint32_t reserved2;
+    uint32_t reserved3;
 };
 static_assert(sizeof(SharedQueueBlock) == 448);
 
@@ -39,10 +39,10 @@ void ReleaseCommandQueue(GLContext* context);
 
 // Gives the context a free slot to write vertices to.
 void AcquireAgpBufferSlot(GLContext* context);
-// Notes that the context's slot goes to the engine with the submission that follows. The ring must be held.
-void PublishAgpSlot(GLContext* context);
-// Takes back every slot: the engine is idle.
-void ReclaimAllSlots(GLContext* context);
+// Submits the queue, and with it the context's slot.
+void DispatchWithSlot(GLContext* context);
+// Its vertices won't be drawn.
+void GiveSlotBack(GLContext* context);
 
 // Holds the ring against all other contexts, of this process and of others.
 class RingLock {

@@ -77,11 +77,9 @@ uint32_t* IndicesOfPrimitive(GLContext* context) {
     return context->device.agp.reservedBlock + ReservedWords;
 }
 
-// The address at which the engine finds the vertices: in system memory the process's own.
-static uint32_t DataAddress(const DeviceState& device) {
-    const AgpCommandBuffer& agp = device.agp;
-    return agp.systemMemory ? uint32_t(reinterpret_cast<uintptr_t>(agp.cursor))
-                            : device.shared->chipAddress + uint32_t(agp.cursor - agp.base) * 4;
+// The address at which the engine finds the vertices.
+static uint32_t DataAddress(const AgpCommandBuffer& agp) {
+    return AddressWord(agp.cursor) + agp.toChipAddress;
 }
 
 static uint32_t FormatWord(const GLContext* context) {
@@ -212,7 +210,7 @@ static void OpenAgpPacket(GLContext* context, uint32_t code, EndPrimProc end) {
     const uint32_t setup = context->hw.sent[REG_PRIM_SETUP];
     if (code & PrimIndexedBit) {
         device.closeHook = EndPrimAgpIndexed;
-        WriteRegister(context, REG_VB_ADDR, DataAddress(device));
+        WriteRegister(context, REG_VB_ADDR, DataAddress(agp));
         PadCommandBuffer16(context);
         queue.countWord = queue.cursor;  // of the block that the end completes
         WriteRegister(context, REG_VTX_SIZE, FormatWord(context));
@@ -223,7 +221,7 @@ static void OpenAgpPacket(GLContext* context, uint32_t code, EndPrimProc end) {
         return;
     }
     device.closeHook = end;
-    WriteRegister(context, REG_VB_ADDR, DataAddress(device));
+    WriteRegister(context, REG_VB_ADDR, DataAddress(agp));
     if (device.vertexBlockMode) {
         agp.reservedBlock = queue.cursor;
         agp.reservedFormat = FormatWord(context);
@@ -356,6 +354,7 @@ void FlushCommandBuffer(GLContext* context) {
     const bool hadCommands = queue.cursor != queue.base;
     if (device.dropQueue || drawable->owner->windowGone) {
         EmptyQueue(device);
+        GiveSlotBack(context);
     }
     if (device.dropQueue) {
         MarkDirty(context, DIRTY_ALL);
@@ -371,14 +370,7 @@ void FlushCommandBuffer(GLContext* context) {
         return;
     }
     PadCommandBuffer16(context);
-    if (device.agp.slotHeld && !device.agp.systemMemory) {
-        RingLock ring(context);
-        PublishAgpSlot(context);
-        VynExtEscDispatchCmd(context);
-    } else {
-        VynExtEscDispatchCmd(context);
-        device.agp.slotHeld = false;
-    }
+    DispatchWithSlot(context);
     DumpCommandQueue(context);
     EmptyQueue(device);
 }

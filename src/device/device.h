@@ -126,9 +126,12 @@ bool HwApplyViewport(GLContext* context);
 void HwApplyScissor(GLContext* context);
 // The process's address of video memory's first byte: chip addresses count from there.
 uint32_t GetPrimaryOffset();
+inline uint32_t AddressWord(const void* address) {
+    return uint32_t(reinterpret_cast<uintptr_t>(address));
+}
 // The byte offset in video memory of an address, with the first byte as the context knows it.
 inline uint32_t VideoMemoryOffset(const GLContext* context, const void* address) {
-    return uint32_t(reinterpret_cast<uintptr_t>(address)) - context->device.bufferAddressBase;
+    return AddressWord(address) - context->device.bufferAddressBase;
 }
 // Ends the process with a message when video memory is too small for the window's buffers.
 void CheckVideoMemory(HWND window, const Visual& visual);

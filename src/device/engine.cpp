@@ -37,10 +37,11 @@ void WaitEngineIdle(GLContext* context) {
     if (device.registerWindow && device.bufferMode && !IsQM6OrQN3()) {
         const DWORD start = GetTickCount();
         while (!IsEngineIdle(context)) {
-            if (GetTickCount() - start > EnginePollTime) {
+            const DWORD waited = GetTickCount() - start;
+            if (waited > EnginePollTime) {
                 return VynExtEscWaitEngineIdle(context);
             }
-            Sleep(0);
+            Sleep(waited > EngineSpinTime);
         }
     } else {
         VynExtEscWaitEngineIdle(context);
@@ -50,9 +51,6 @@ void WaitEngineIdle(GLContext* context) {
 void FinishHw(GLContext* context) {
     FlushCommandBuffer(context);
     WaitEngineIdle(context);
-    if (context->device.bufferMode) {
-        ReclaimAllSlots(context);
-    }
 }
 
 // ---- The first registers -------------------------------------------------------------------------------------------

@@ -8,7 +8,8 @@ void MapRegisterWindow(GLContext* context);
 // Sends the registers that every context starts from.
 void InitEngine3D(GLContext* context);
 
-constexpr DWORD EnginePollTime = 2000;  // milliseconds; then the display driver waits for the engine
+// In milliseconds: how long the engine is polled without a pause, and until the display driver waits for it.
+constexpr DWORD EngineSpinTime = 10, EnginePollTime = 2000;
 
 bool IsEngineIdle(const GLContext* context);
 // The chip address that the engine reads vertices at.

@@ -61,10 +61,6 @@ static HDC ContextDC(const GLContext* context) {
     return context->allocator.owner->dc;
 }
 
-static uint32_t AddressWord(const void* address) {
-    return static_cast<uint32_t>(reinterpret_cast<uintptr_t>(address));
-}
-
 // ---- Submission ----------------------------------------------------------------------------------------------------
 
 void VynExtEscWaitEngineIdle(GLContext* context) {

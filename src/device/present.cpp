@@ -142,17 +142,10 @@ static DWORD FlipFlags(const GLContext* context) {
     return atRetrace ? DDFLIP_WAIT : DDFLIP_WAIT | DDFLIP_NOVSYNC;
 }
 
-// The two images change places, for every window that shares them.
-static void ExchangeFlipImages(const DrawableBuffers* flipped) {
-    ForEachDrawable([flipped](DrawableRecord* drawable) {
-        BufferRecord &front = drawable->buffers.front, &back = drawable->buffers.back;
-        if (front.surface == flipped->front.surface) {
-            DrawableLock lock(&drawable->buffers);
-            std::swap(front.address, back.address);
-            std::swap(front.secondAddress, back.secondAddress);
-            MarkContextsDirty(drawable, DIRTY_DEPTH);  // they choose anew where they draw
-        }
-    });
+static void ExchangeFlipImages(DrawableBuffers* buffers) {
+    std::swap(buffers->front.address, buffers->back.address);
+    std::swap(buffers->front.secondAddress, buffers->back.secondAddress);
+    MarkContextsDirty(buffers->owner, DIRTY_DEPTH);  // they choose anew where they draw
 }
 
 static HRESULT Flip(DrawableBuffers* buffers, GLContext* context) {

@@ -12,12 +12,14 @@ bool ExclusiveFlipMode;
 static struct {
     IDirectDrawSurface7* surface;
     uint8_t* address;
-    uint32_t videoMemory;  // the process's address of video memory's first byte
     int width, height, bits, pitchBytes;
 } Primary;
 
+// The process's address of video memory's first byte; it stays while there is no primary surface.
+static uint32_t VideoMemory;
+
 uint32_t GetPrimaryOffset() {
-    return Primary.videoMemory;
+    return VideoMemory;
 }
 
 // ---- Creation ------------------------------------------------------------------------------------------------------
@@ -69,7 +71,7 @@ static bool VynQueryDDrawPrimarySurface() {
         return false;
     }
     Primary.address = static_cast<uint8_t*>(description.lpSurface);
-    Primary.videoMemory = uint32_t(reinterpret_cast<uintptr_t>(Primary.address)) - VynExtEscGetVmBase();
+    VideoMemory = AddressWord(Primary.address) - VynExtEscGetVmBase();
     Primary.width = int(description.dwWidth);
     Primary.height = int(description.dwHeight);
     Primary.bits = int(description.ddpfPixelFormat.dwRGBBitCount);
@@ -100,7 +102,7 @@ static bool TryPrimary(DrawableBuffers* buffers, PrimaryMode mode) {
 static bool CreatePrimary(DrawableBuffers* buffers) {
     Visual& visual = buffers->visual;
     bool created = false;
-    if (ChooseExclusiveFlipMode(buffers)) {
+    if (PrimarySurfaceRefCount == 0 && ChooseExclusiveFlipMode(buffers)) {
         created = HasStereoPair(visual) && TryPrimary(buffers, StereoFlipChain);
         visual.stereoActive = created || Config.stereoMode != 1 ? visual.stereoActive : 0;
         created = created || TryPrimary(buffers, FlipChain);
@@ -152,29 +154,6 @@ static void ShowNowhere(DrawableBuffers* buffers) {
     buffers->front.height = buffers->height;
     SetBufferFormat(&buffers->front, std::max(buffers->visual.colorBits, 8));
     buffers->front.pitchBytes = buffers->width * buffers->front.bytesPerPixel;
-}
-
-// Replaces a lost primary surface for every drawable that shows itself on it.
-static void RestorePrimarySurface(DrawableBuffers* buffers) {
-    GlobalLock globalLock;
-    IDirectDrawSurface7* lost = Primary.surface;
-    const bool hadScreen = ExclusiveFlipMode;
-    if (hadScreen) {
-        DetachFlipSurfaces(buffers);
-    }
-    ReleasePrimary();
-    PrimarySurfaceRefCount = 0;
-    const bool created = CreatePrimary(buffers);
-    ForEachDrawable([&](DrawableRecord* drawable) {
-        DrawableBuffers* other = &drawable->buffers;
-        if (other != buffers && lost && other->front.surface == lost) {
-            DrawableLock lock(other);
-            other->front.surface = nullptr;
-            created ? ShowOnPrimary(other) : ShowNowhere(other);
-        }
-    });
-    buffers->front.surface = nullptr;
-    created ? ShowOnPrimary(buffers) : ShowNowhere(buffers);
 }
 
 // ---- The front buffer's procedures ---------------------------------------------------------------------------------
@@ -259,15 +238,47 @@ static void FreePrimaryBuffer(BufferRecord* record, DrawableBuffers* buffers) {
     }
 }
 
+template <class Function> static void ForEachOtherWindow(const DrawableBuffers* buffers, Function function) {
+    ForEachDrawable([&](DrawableRecord* drawable) {
+        if (&drawable->buffers != buffers && drawable->buffers.front.lock == LockPrimaryBuffer) {
+            const DrawableLock lock(&drawable->buffers);
+            function(&drawable->buffers);
+        }
+    });
+}
+
+// The primary surface is lost, or a chain that another window flips. All windows of the process show themselves on the
+// new one; meanwhile they draw into nothing.
+static void ReplacePrimary(DrawableBuffers* buffers) {
+    DrawableBuffers* flipping = nullptr;
+    ForEachOtherWindow(buffers, [&](DrawableBuffers* other) {
+        if (ExclusiveFlipMode) {
+            DetachFlipSurfaces(other);
+            flipping = other;
+        }
+        other->front.surface = nullptr;
+    });
+    ReleasePrimary();
+    const bool created = CreatePrimary(buffers);
+    PrimarySurfaceRefCount = 0;
+    const auto show = created ? ShowOnPrimary : ShowNowhere;
+    show(buffers);
+    ForEachOtherWindow(buffers, show);
+    if (flipping) {
+        ValidateDrawableBuffers(flipping);  // which needs a back buffer of its own
+    }
+}
+
 void InstallPrimaryBufferProcs(DrawableBuffers* buffers) {
     BufferRecord* front = &buffers->front;
     front->update = UpdatePrimaryBuffer;
     front->lock = LockPrimaryBuffer;
     front->unlock = UnlockPrimaryBuffer;
     front->release = FreePrimaryBuffer;
-    const bool lost = Primary.surface && Primary.surface->IsLost() != DD_OK;
-    if (lost) {
-        RestorePrimarySurface(buffers);
+    buffers->visual.stereoActive = 0;
+    const GlobalLock globalLock;
+    if (Primary.surface && (ExclusiveFlipMode || Primary.surface->IsLost() != DD_OK)) {
+        ReplacePrimary(buffers);
     } else if (Primary.surface || CreatePrimary(buffers)) {
         ShowOnPrimary(buffers);
     } else {

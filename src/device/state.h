@@ -98,21 +98,6 @@ struct CommandQueue {
     uint32_t* countWord;  // of the open packet; its payload follows
 };
 
-// This context's part of the vertex buffer that all processes share (or of its own one in system memory).
-struct AgpCommandBuffer {
-    uint32_t *base, *cursor, *limit;
-    void* stagingAllocation;
-    uint32_t *stagingStart, *stagingCursor, *stagingMark;
-    void* systemMemory;
-    uint8_t slot;
-    bool slotHeld;
-    uint32_t* dataStart;  // of the open primitive
-    uint32_t vertexBytes;
-    uint32_t* reservedBlock;  // register writes that the end of a batched primitive fills in
-    uint32_t reservedFormat, reservedSetup;
-    uint32_t indexCount;
-};
-
 // A block of memory that the processor writes and the chip reads; without a surface it is empty.
 struct SurfaceMemoryBlock {
     IDirectDrawSurface* surface;
@@ -120,6 +105,23 @@ struct SurfaceMemoryBlock {
     uint32_t chipAddress;  // in video memory the offset from its first byte
     uint32_t size;
     bool inAgp;
+};
+
+// This context's part of the vertex buffer that all processes share (or of its own one in system memory).
+struct AgpCommandBuffer {
+    uint32_t *base, *cursor, *limit;
+    uint32_t toChipAddress;  // from the process's address of vertex data
+    void* stagingAllocation;
+    uint32_t *stagingStart, *stagingCursor, *stagingMark;
+    void* systemMemory;
+    SurfaceMemoryBlock own;  // in place of a slot
+    uint8_t slot;            // 0xFF: none of the ring
+    bool slotHeld;           // there is memory to write to
+    uint32_t* dataStart;     // of the open primitive
+    uint32_t vertexBytes;
+    uint32_t* reservedBlock;  // register writes that the end of a batched primitive fills in
+    uint32_t reservedFormat, reservedSetup;
+    uint32_t indexCount;
 };
 
 // Where texels wait for the 2D engine to copy them into textures.

@@ -14,7 +14,9 @@ static bool CoversScreen(const DrawableRecord& drawable) {
     if (window.left == 3000 && window.top == 3000) {
         return true;
     }
-    const LONG width = GetDeviceCaps(drawable.dc, HORZRES), height = GetDeviceCaps(drawable.dc, VERTRES);
+    const HDC screen = GetDC(nullptr);  // the window's own may be given back already
+    const LONG width = GetDeviceCaps(screen, HORZRES), height = GetDeviceCaps(screen, VERTRES);
+    ReleaseDC(nullptr, screen);
     if (!(AppHwFlags & HwFlipAtAnySize) && (window.right != width || window.bottom != height)) {
         return false;
     }
@@ -36,7 +38,6 @@ bool ChooseExclusiveFlipMode(DrawableBuffers* buffers) {
         return false;
     }
     Visual& visual = buffers->visual;
-    visual.stereoActive = 0;
     visual.stereoScale = Config.sScale;
     visual.stereoOffset = Config.sOffset;
     visual.stereoMax = Config.sMax;

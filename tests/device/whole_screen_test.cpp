@@ -83,22 +83,30 @@ TEST_F(FlipTest, ComesBackAfterALoss) {
     EXPECT_EQ(Sim::ScreenPixel(500, 500), 0x00FF00u);
 }
 
-// The other window gives its own back buffer up; the end of every test looks for surfaces that are left.
-TEST_F(FlipTest, BeginsWhenTheModeChanges) {
-    TestWindow other({.className = "Other"}), window(WholeScreen);
-    Sim::ChangeScreenMode(1024, 768, Sim::ScreenFormat::Rgb565);
-    const int flips = Sim::CallCount("IDirectDrawSurface7::Flip");
+// Images that change places would take the other windows' with them.
+TEST_F(FlipTest, EndsBesideAnotherWindow) {
+    TestWindow window(WholeScreen);
     Draw(window, 1, 0);
-    EXPECT_EQ(Sim::CallCount("IDirectDrawSurface7::Flip"), flips + 1);
-    EXPECT_EQ(Sim::ScreenPixel(500, 500), 0xFF0000u);
-}
-
-TEST_F(FlipTest, SharesItsImagesWithOtherWindows) {
-    TestWindow window(WholeScreen), other({.className = "Other"});
-    SwapBuffers(other.dc);
-    wglMakeCurrent(window.dc, window.context);
-    Draw(window, 1, 0);
-    EXPECT_EQ(Sim::ScreenPixel(500, 500), 0xFF0000u);
+    const auto countFlips = [&] {
+        const int flips = Sim::CallCount("IDirectDrawSurface7::Flip");
+        wglMakeCurrent(window.dc, window.context);
+        Draw(window, 1, 0);
+        return Sim::CallCount("IDirectDrawSurface7::Flip") - flips;
+    };
+    EXPECT_EQ(countFlips(), 1);
+    {
+        TestWindow other({.client = {400, 50, 500, 150}, .className = "Other"});
+        for (const auto format : {Sim::ScreenFormat::Xrgb8888, Sim::ScreenFormat::Rgb565}) {
+            Draw(other, 0, 1);
+            EXPECT_EQ(countFlips(), 0);
+            EXPECT_EQ(Sim::ScreenPixel(500, 500), 0xFF0000u);
+            EXPECT_EQ(Sim::ScreenPixel(450, 100), 0x00FF00u);
+            Sim::ChangeScreenMode(1024, 768, format);
+            wglMakeCurrent(other.dc, other.context);
+        }
+    }
+    Sim::ChangeScreenMode(1024, 768, Sim::ScreenFormat::Xrgb8888);
+    EXPECT_EQ(countFlips(), 1);
 }
 
 TEST_F(FlipTest, MayEndWithTheLibrary) {
