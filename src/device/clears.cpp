@@ -134,24 +134,26 @@ static void WriteClearTargets(GLContext* context, const HwClear& clear, int* xOf
     }
 }
 
-// From now on the engine rejects blocks by the coarse depth buffer, or no longer.
-static void SetCoarseZ(GLContext* context, bool valid) {
-    if (context->device.coarseZValid == valid) {
-        return;
-    }
-    context->device.coarseZValid = valid;
-    constexpr uint32_t update = BUFCTL_UPDATE_COARSE_Z, test = BUFCTL_TEST_COARSE_Z;
-    const uint32_t bits = !valid ? 0 : context->buffers.drawable->coarseZMode & 1 ? update | test : update;
+static void SetCoarseZBits(GLContext* context, uint32_t bits) {
     for (RegisterImage* image : {&context->hw.built, &context->hw.sent}) {
         uint32_t& control = (*image)[REG_BUFCTL];
-        control = (control & ~(update | test)) | bits;
+        control = (control & ~(BUFCTL_UPDATE_COARSE_Z | BUFCTL_TEST_COARSE_Z)) | bits;
     }
     context->hw.dirty |= REG_DIRTY_BUFCTL;
 }
 
+// From now on the engine rejects blocks by the coarse depth buffer, or no longer.
+static void SetCoarseZ(GLContext* context, bool valid) {
+    if (context->device.coarseZValid != valid) {
+        context->device.coarseZValid = valid;
+        const uint32_t test = context->buffers.drawable->coarseZMode & 1 ? uint32_t(BUFCTL_TEST_COARSE_Z) : 0;
+        SetCoarseZBits(context, valid ? BUFCTL_UPDATE_COARSE_Z | test : 0);
+    }
+}
+
 void GiveUpCoarseZ(GLContext* context) {
-    SetCoarseZ(context, false);
-    context->device.coarseZOn = false;
+    context->device.coarseZOn = context->device.coarseZValid = false;
+    SetCoarseZBits(context, 0);
 }
 
 // So that what is drawn updates the coarse depth buffer.
@@ -485,11 +487,11 @@ void PrepareHwClear(GLContext* context) {
     DeviceState& device = context->device;
     TakeUpNewBuffers(context);
     ValidatePending(context);
-    if (device.fullStateRequest) {
-        EmitFullHwState(context);
-    }
     if (device.fsaaOn) {
         FsaaExpandForHw(context);
+    }
+    if (device.fullStateRequest) {
+        EmitFullHwState(context);
     }
 }
 

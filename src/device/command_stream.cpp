@@ -3,6 +3,7 @@
 #include "device/command_queue.h"
 #include "device/dump.h"
 #include "device/escapes.h"
+#include "device/surfaces.h"
 #include "glcore/glcore.h"
 #include "hwback/hwback.h"
 #include "icd/icd.h"
@@ -246,9 +247,13 @@ static bool FallsBack(GLContext* context, uint32_t code) {
 
 template <void Open(GLContext*, uint32_t code, EndPrimProc end), EndPrimProc End>
 static void BeginPrim(GLContext* context, uint32_t code) {
-    if (!FallsBack(context, code)) {
-        Open(context, code, End);
+    if (FallsBack(context, code)) {
+        return;
     }
+    if (context->device.fsaaOn && code != PrimNone) {
+        FsaaExpandForHw(context);  // which may submit: nothing is open yet
+    }
+    Open(context, code, End);
 }
 
 // ---- End sequences -------------------------------------------------------------------------------------------------
@@ -327,6 +332,7 @@ void TakeUpNewBuffers(GLContext* context) {
         DrawableLock lock(context->buffers.drawable);
         FlushCommandBuffer(context);
         context->device.dropQueue = false;
+        FollowWindowBuffers(context);
     }
     // The window's new size too: the old one may reach beyond the new surfaces.
     if (context->allocator.owner->resized) {

@@ -248,7 +248,6 @@ void InitEngine3D(GLContext* context) {
         context->buffers.drawable->coarseZ.surface && !(ChipFamily < 2048 && AppHwFlags & HwNoCoarseZ1024);
     device.coarseZValid = device.coarseZOn;
     device.fsaaOn = context->buffers.drawable->supersampled.surface != nullptr;
-    device.fsaaImageState = FsaaSupersampled;
     BuildImage(context, context->hw.built);
     SetUpEngineStereo(context);
     SendImage(context, context->hw.built);

@@ -94,7 +94,7 @@ void InstallFsaaBufferProcs(DrawableBuffers* buffers) {
 
 // ---- Between the two images ----------------------------------------------------------------------------------------
 
-// What the 2D engine works on; pixel sizes are the display's.
+// What the 2D engine works on.
 struct FsaaBlits {
     GLContext* context;
     int bytesPerPixel;
@@ -135,8 +135,8 @@ static FsaaBlits DescribeBlits(GLContext* context) {
         return BlitSurface{VideoMemoryOffset(context, record.address), uint32_t(record.pitchBytes)};
     };
     FsaaBlits blits = {
-        context, buffers.front.bytesPerPixel, surface(buffers.back), surface(buffers.supersampled),
-        {},      buffers.back.width,          buffers.back.height,   buffers.fsaaMode,
+        context, buffers.back.bytesPerPixel, surface(buffers.back), surface(buffers.supersampled),
+        {},      buffers.back.width,         buffers.back.height,   buffers.fsaaMode,
     };
     if (blits.mode == 19) {
         blits.scratch = {VideoMemoryOffset(context, buffers.supersampled.secondAddress), blits.large.pitch};
@@ -217,22 +217,21 @@ static bool HasSupersampledImage(const GLContext* context) {
 }
 
 void FsaaResolveForSwap(GLContext* context) {
-    if (HasSupersampledImage(context) && !(context->device.fsaaImageState & FsaaInBackBuffer)) {
+    if (HasSupersampledImage(context) && !context->buffers.drawable->imageInBackBuffer) {
         FsaaBlit(context, Reduce);
     }
 }
 
 void FsaaResolveForPixels(GLContext* context) {
-    if (HasSupersampledImage(context) && !(context->device.fsaaImageState & FsaaInBackBuffer)) {
-        context->device.fsaaImageState = FsaaInBackBuffer;
-        FsaaBlit(context, Reduce);
+    FsaaResolveForSwap(context);
+    if (HasSupersampledImage(context)) {
+        context->buffers.drawable->imageInBackBuffer = true;
     }
 }
 
 void FsaaExpandForHw(GLContext* context) {
-    const bool inBackBuffer = context->device.fsaaImageState & FsaaInBackBuffer;
-    context->device.fsaaImageState = FsaaSupersampled;
-    if (inBackBuffer && HasSupersampledImage(context)) {
+    if (HasSupersampledImage(context) && context->buffers.drawable->imageInBackBuffer) {
+        context->buffers.drawable->imageInBackBuffer = false;
         FsaaBlit(context, Expand);
     }
 }

@@ -12,6 +12,7 @@
 #include "device/escapes.h"
 #include "device/fsaa.h"
 #include "device/stereo.h"
+#include "device/surfaces.h"
 #include "dlist/dlist.h"
 #include "geometry/geometry.h"
 #include "glcore/glcore.h"
@@ -208,6 +209,7 @@ bool MakeCurrentHw(GLContext* context) {
         device.engineReady = true;
     }
     if (device.procsReady) {
+        FollowWindowBuffers(context);
         FollowColorFormat(context);             // the display mode may have changed meanwhile
         context->procs.applyViewport(context);  // and the scissor box
         MarkDirty(context, DIRTY_SCISSOR | DIRTY_VIEWPORT);

@@ -78,7 +78,8 @@ struct DrawableBuffers {
         stencil;
     bool fsaa;  // contexts draw into the supersampled buffer, which has this form:
     uint32_t fsaaMode;
-    uint32_t coarseZMode;  // the form of the coarse depth buffers, as Chosen.coarseZMode
+    bool imageInBackBuffer;  // reduced, and maybe drawn over there: expand it before the engine draws again
+    uint32_t coarseZMode;    // the form of the coarse depth buffers, as Chosen.coarseZMode
     bool depthLocked, stencilSharesLock;
     bool stencilInDepth;  // a context uses stencil: the depth buffer's words have room for it
     uint32_t clipRectCount;
@@ -166,9 +167,8 @@ struct DeviceState {
     bool tnlOff;                       // the chip doesn't transform for this context
     bool fsaaOn;                       // the engine draws into a supersampled image
     bool coarseZOn, stereoOn;
-    uint8_t fsaaImageState;  // FsaaImage
-    bool coarseZValid;       // the coarse depth buffer describes the depth buffer: clears keep it so
-    bool vertexBlockMode;    // the write limit is the configured block, not the slot's end
+    bool coarseZValid;     // the coarse depth buffer describes the depth buffer: clears keep it so
+    bool vertexBlockMode;  // the write limit is the configured block, not the slot's end
 
     uint32_t** writeCursor;  // the cursor that vertex words go to
     Vertex* scratchVertices;

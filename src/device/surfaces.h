@@ -53,6 +53,8 @@ BufferUpdate FallBackToMemory(BufferRecord* record, DrawableBuffers* buffers, co
 bool SetupWindowBuffers(DrawableRecord* drawable);
 bool SetupDibBuffers(DrawableRecord* drawable);
 void FreeDrawableBuffers(DrawableRecord* drawable);
+// What couldn't be made for a window isn't used by a context on it.
+void FollowWindowBuffers(GLContext* context);
 
 // ---- Lost surfaces -------------------------------------------------------------------------------------------------
 

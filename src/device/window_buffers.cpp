@@ -1,5 +1,6 @@
 // The set of buffers of a drawable: what its pixel format asks for, made anew when the window or the screen changes.
 #include "context/context.h"
+#include "device/clears.h"
 #include "device/command_queue.h"
 #include "device/escapes.h"
 #include "device/fsaa.h"
@@ -166,15 +167,14 @@ static bool UpdateBuffers(DrawableBuffers* buffers) {
     return ok;
 }
 
-// What couldn't be made for a drawable isn't used there.
-static void FollowWhatWasMade(const DrawableBuffers* buffers) {
-    for (WglContextRecord* record = buffers->owner->attached; record; record = record->nextOnDrawable) {
-        DeviceState& device = record->context->device;
-        device.fsaaOn = buffers->supersampled.surface != nullptr;
-        device.fsaaImageState = FsaaSupersampled;
-        device.coarseZOn &= buffers->coarseZ.surface != nullptr;
-        record->context->visual.stereoActive = buffers->visual.stereoActive;
-        device.stereoOn = buffers->visual.stereoActive != 0;
+void FollowWindowBuffers(GLContext* context) {
+    const DrawableBuffers& drawable = *context->buffers.drawable;
+    DeviceState& device = context->device;
+    device.fsaaOn = drawable.supersampled.surface && !(context->buffers.drawBits & MaskFront);
+    context->visual.stereoActive = drawable.visual.stereoActive;
+    device.stereoOn = drawable.visual.stereoActive;
+    if (!drawable.coarseZ.surface) {
+        GiveUpCoarseZ(context);
     }
 }
 
@@ -197,6 +197,6 @@ bool ValidateDrawableBuffers(DrawableBuffers* buffers) {
     }
     const bool ok = UpdateBuffers(buffers);
     ChooseSwapProc(buffers);
-    FollowWhatWasMade(buffers);
+    buffers->imageInBackBuffer = false;
     return ok;
 }

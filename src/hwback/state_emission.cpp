@@ -394,9 +394,6 @@ static void SetUpPrimitive(GLContext* context, uint32_t code) {
     HwState& hw = context->hw;
     hw.reopenRequest = false;
     hw.setUpForPolygons = DrawsPolygons(context);
-    if (device.fsaaOn) {
-        FsaaExpandForHw(context);
-    }
     device.openCode = uint8_t(code);
     device.openState = 1;
     const PrimClass primClass = ClassOf(code);
