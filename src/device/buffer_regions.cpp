@@ -136,17 +136,11 @@ static RECT BufferedPart(const DrawableBuffers& drawable, uint32_t type) {
             std::min<LONG>(height, drawable.front.height - y)};
 }
 
-// Places a copy in the window, whose rows count from the bottom, and cuts it to the buffer; every pixel keeps its place
-// in the region.
-static bool PlaceInWindow(const GLContext* context, uint32_t type, RegionCopy* copy, int64_t x, int64_t y) {
-    const DrawableBuffers& drawable = *context->buffers.drawable;
-    const Magnification by = RegionMagnification(context, type);
-    const RECT part = BufferedPart(drawable, type);
-    const int64_t bufferX = x * by.x, bufferY = (drawable.height - y) * by.y - copy->height;
-    const int64_t x0 = std::max<int64_t>(bufferX, part.left * by.x);
-    const int64_t y0 = std::max<int64_t>(bufferY, part.top * by.y);
-    const int64_t x1 = std::min<int64_t>(bufferX + copy->width, part.right * by.x);
-    const int64_t y1 = std::min<int64_t>(bufferY + copy->height, part.bottom * by.y);
+// Puts a copy at a place in the buffer and cuts it to a part of that; every pixel keeps its place in the region.
+static bool PlaceWithin(RegionCopy* copy, int64_t bufferX, int64_t bufferY, const RECT& part) {
+    const int64_t x0 = std::max<int64_t>(bufferX, part.left), y0 = std::max<int64_t>(bufferY, part.top);
+    const int64_t x1 = std::min<int64_t>(bufferX + copy->width, part.right);
+    const int64_t y1 = std::min<int64_t>(bufferY + copy->height, part.bottom);
     if (x0 >= x1 || y0 >= y1) {
         return false;
     }
@@ -157,6 +151,15 @@ static bool PlaceInWindow(const GLContext* context, uint32_t type, RegionCopy* c
     copy->width = int(x1 - x0);
     copy->height = int(y1 - y0);
     return true;
+}
+
+// From a place in the window, whose rows count from the bottom.
+static bool PlaceInWindow(const GLContext* context, uint32_t type, RegionCopy* copy, int64_t x, int64_t y) {
+    const DrawableBuffers& drawable = *context->buffers.drawable;
+    const Magnification by = RegionMagnification(context, type);
+    const RECT part = BufferedPart(drawable, type);
+    return PlaceWithin(copy, x * by.x, (drawable.height - y) * by.y - copy->height,
+                       {part.left * by.x, part.top * by.y, part.right * by.x, part.bottom * by.y});
 }
 
 static void CopyRect2D(GLContext* context, const BufferRegion* region, const BufferRecord* buffer,
@@ -194,6 +197,23 @@ static void CopyRegion(GLContext* context, const BufferRegion* region, const Buf
     }
     auto* copyRect = region->surface && buffer->surface ? CopyRect2D : CopyRectMemory;
     copyRect(context, region, buffer, copy, toBuffer);
+}
+
+// Other windows may cover this one.
+static void CopyToScreen(GLContext* context, const BufferRegion* region, const BufferRecord* buffer,
+                         const RegionCopy& copy) {
+    DrawableBuffers* drawable = context->buffers.drawable;
+    LockBuffers(context, MaskFront);
+    {
+        const WholeWindowClip clip(drawable);
+        for (uint32_t i = 0; i < drawable->clipRectCount; ++i) {
+            RegionCopy piece = copy;
+            if (PlaceWithin(&piece, copy.bufferX, copy.bufferY, drawable->clipRects[i])) {
+                CopyRegion(context, region, buffer, piece, true);
+            }
+        }
+    }
+    UnlockBuffers(context, MaskFront);
 }
 
 // ---- Entry points --------------------------------------------------------------------------------------------------
@@ -246,6 +266,7 @@ void APIENTRY glReadBufferRegion(GLuint name, GLint x, GLint y, GLsizei width, G
     if (!context || width <= 0 || height <= 0 || width > largest || height > largest) {
         return;
     }
+    TakeUpNewBuffers(context);
     GlobalLock lock;
     BufferRegion* region = *FindRegion(name);
     const BufferRecord* buffer = region ? RegionBuffer(context, region->type) : nullptr;
@@ -267,6 +288,7 @@ void APIENTRY glDrawBufferRegion(GLuint name, GLint x, GLint y, GLsizei width, G
     if (!context || width <= 0 || height <= 0 || x < 0 || y < 0) {
         return;
     }
+    TakeUpNewBuffers(context);
     GlobalLock lock;
     const BufferRegion* region = *FindRegion(name);
     const BufferRecord* buffer = region && region->pixels ? RegionBuffer(context, region->type) : nullptr;
@@ -274,12 +296,18 @@ void APIENTRY glDrawBufferRegion(GLuint name, GLint x, GLint y, GLsizei width, G
         return;
     }
     const Magnification by = RegionMagnification(context, region->type);
-    if (width > region->width / by.x - x || height > region->height / by.y - y) {
+    const bool lost = region->surface && region->surface->IsLost() != DD_OK;
+    if (lost || width > region->width / by.x - x || height > region->height / by.y - y) {
         return;
     }
     RegionCopy copy = {.regionX = x * by.x, .width = width * by.x, .height = height * by.y};
     copy.regionY = region->height - y * by.y - copy.height;
-    if (PlaceInWindow(context, region->type, &copy, xDest, yDest)) {
+    if (!PlaceInWindow(context, region->type, &copy, xDest, yDest)) {
+        return;
+    }
+    if (region->type == RegionFront) {
+        CopyToScreen(context, region, buffer, copy);
+    } else {
         CopyRegion(context, region, buffer, copy, true);
     }
 }
