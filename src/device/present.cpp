@@ -217,6 +217,9 @@ bool CopyBackToFront(DrawableRecord* drawable) {
     GlobalLock globalLock;
     DrawableLock lock(buffers);
     BufferRecord *front = &buffers->front, *back = &buffers->back;
+    if (!front->surface) {
+        return false;
+    }
     if (!back->width || !back->height) {
         return true;
     }
