@@ -279,6 +279,7 @@ void APIENTRY glReadBufferRegion(GLuint name, GLint x, GLint y, GLsizei width, G
     AllocRegionStorage(region, copy.width, copy.height, buffer->surface && ChipDraws(context));
     if (region->pixels && PlaceInWindow(context, region->type, &copy, x, y)) {
         CopyRegion(context, region, buffer, copy, false);
+        FlushCommandBuffer(context);  // what is queued is dropped with the window's buffers
     }
 }
 

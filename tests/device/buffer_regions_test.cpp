@@ -103,6 +103,35 @@ TEST_F(RegionTest, TouchesNothingOutsideBufferAndStore) {
     EXPECT_EQ(Back(122, 123), 0u);
 }
 
+TEST_F(RegionTest, OutlivesItsBufferButNotItsMemory) {
+    const GLuint region = create(BackRegion);
+    Fill(0, 0, 128, 128, 1, 0, 0);
+    read(region, 0, 0, 50, 50);
+    SetWindowPos(window.window, nullptr, 100, 50, 160, 160, 0);
+    draw(region, 0, 0, 50, 50, 0, 0);
+    EXPECT_EQ(Back(10, 10), 0xFF0000u);
+    Sim::ChangeScreenMode(1024, 768, Sim::ScreenFormat::Xrgb8888);
+    PumpMessages();
+    SwapBuffers(window.dc);
+    Fill(0, 0, 160, 160, 0, 0, 1);
+    draw(region, 0, 0, 50, 50, 0, 0);
+    EXPECT_EQ(Back(10, 10), 0x0000FFu);
+}
+
+TEST_F(RegionTest, SparesWindowsInFront) {
+    const GLuint region = create(FrontRegion);
+    Fill(0, 0, 128, 128, 1, 0, 0);
+    SwapBuffers(window.dc);
+    read(region, 0, 0, 50, 50);
+    Fill(0, 0, 128, 128, 0, 0, 0);
+    SwapBuffers(window.dc);
+    const TestWindow cover({.client = {120, 50, 228, 178}, .className = "Cover", .context = false});
+    draw(region, 0, 0, 50, 50, 0, 0);
+    glFinish();
+    EXPECT_EQ(window.ScreenPixel(10, 120), 0xFF0000u);
+    EXPECT_EQ(window.ScreenPixel(30, 120), 0u);
+}
+
 TEST(FrontRegion, EndsAtTheScreensEdges) {
     TestWindow window({.client = {-20, -10, 80, 90}});
     RegionCalls calls;

@@ -1,7 +1,9 @@
 // The vertex buffer that all processes of the driver share.
 #include <algorithm>
+#include <atomic>
 #include <memory>
 #include <thread>
+#include <vector>
 
 #include "support/test_window.h"
 
@@ -131,6 +133,69 @@ TEST(BufferRing, RefusesAContextThatCantShareIt) {
     SwapBuffers(window.dc);
     EXPECT_EQ(window.ScreenPixel(100, 100), 0x00FF00u);
 }
+
+// Nobody draws from what is written then.
+TEST(BufferRing, OutlivesTheWindow) {
+    Sim::SetChip(10, 0x80);
+    TestWindow other({.client = {400, 50, 500, 150}, .className = "Other"}), window;
+    DrawQuad(1, 0);
+    SwapBuffers(window.dc);
+    DestroyWindow(window.window);
+    for (int i = 0; i < 16000; ++i) {  // more than all the memory behind the ring
+        glBegin(GL_TRIANGLES);
+        for (int vertex = 0; vertex < 300; ++vertex) {
+            glColor3f(1, float(vertex & 1), 0);
+            glVertex2f(0, 0);
+        }
+        glEnd();
+    }
+    wglMakeCurrent(other.dc, other.context);
+    DrawQuad(0, 1);
+    SwapBuffers(other.dc);
+    EXPECT_EQ(other.ScreenPixel(50, 50), 0x00FF00u);
+}
+
+struct ThreadCase {
+    int chip, slots, threads;
+};
+class ManyThreads : public testing::TestWithParam<ThreadCase> {};
+
+// Each holds a slot from its first primitive to the end of its frame.
+TEST_P(ManyThreads, KeepTheirVertices) {
+    Sim::SetChip(GetParam().chip, 0x80);
+    Sim::SetDriverValue("VtxBufBlkSize", GetParam().slots);
+    std::atomic<int> ready = 0;
+    const auto draw = [&](int number) {
+        const int x = number % 8 * 70, y = number / 8 * 70;
+        TestWindow window({.client = {x, y, x + 64, y + 64}, .className = "Thread"});
+        for (++ready; ready < GetParam().threads;) {
+            Sleep(1);
+        }
+        const auto green = float(number & 1);
+        for (int frame = 0; frame < 10; ++frame) {
+            Clear(0, 0);
+            glColor3f(1, green, 0);
+            for (int i = 0; i < 16; ++i) {
+                glRectf(-1 + float(i) / 8, -1, -1 + float(i + 1) / 8, 1);
+                std::this_thread::yield();
+            }
+            SwapBuffers(window.dc);
+            for (int column = 0; column < 64; column += 4) {
+                EXPECT_EQ(window.ScreenPixel(column, 20), number & 1 ? 0xFFFF00u : 0xFF0000u) << column;
+            }
+        }
+    };
+    std::vector<std::thread> threads;
+    for (int i = 0; i < GetParam().threads; ++i) {
+        threads.emplace_back(draw, i);
+    }
+    for (std::thread& thread : threads) {
+        thread.join();
+    }
+}
+
+INSTANTIATE_TEST_SUITE_P(Slots, ManyThreads, testing::Values(ThreadCase{16, 16, 20}, ThreadCase{10, 2, 4}),
+                         [](const auto& info) { return "With" + std::to_string(info.param.slots); });
 
 class SlowEngine : public testing::TestWithParam<int> {};
 

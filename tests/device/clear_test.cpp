@@ -140,6 +140,23 @@ TEST_P(CoarseDepth, FollowsEveryClear) {
     EXPECT_EQ(Depth(9, 9), 0u);
 }
 
+// There is none for large images.
+TEST(CoarseDepthBuffer, GoesWhenTheWindowGrows) {
+    constexpr uint32_t bufferControl = 0x8A84, updateAndTest = 0x18000000;
+    Sim::SetChip(16, 0x80);
+    Sim::SetDriverValue("CoarseZ", 1);
+    Sim::SetDriverValue("GL_Disable_GamePatch", 1);
+    TestWindow window({.pixelFormat = 8});
+    for (const int size : {256, 1100}) {
+        SetWindowPos(window.window, nullptr, 0, 0, size, size, 0);
+        glEnable(GL_DEPTH_TEST);
+        glClear(GL_DEPTH_BUFFER_BIT);
+        glRectf(-1, -1, 1, 1);
+        glFinish();
+        EXPECT_EQ((Sim::Register(bufferControl) & updateAndTest) != 0, size == 256);
+    }
+}
+
 INSTANTIATE_TEST_SUITE_P(Modes, CoarseDepth,
                          testing::Values(CoarseCase{"Older0", 7, 0, 0x8D5C, 0x40},
                                          CoarseCase{"Older1", 7, 1, 0x8D5C, 0x40},

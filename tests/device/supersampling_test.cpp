@@ -112,8 +112,10 @@ TEST(SupersamplingWindows, MayDiffer) {
     EXPECT_EQ(std::count_if(surfaces.begin(), surfaces.end(), [](const auto& s) { return s.height == 2 * 260; }), 2);
 }
 
-TEST(SupersampledWindow, DrawsToTheFrontBufferInItsOwnPixels) {
-    Sim::SetChip(7);
+class SupersampledFront : public testing::TestWithParam<int> {};
+
+TEST_P(SupersampledFront, IsDrawnInTheWindowsOwnPixels) {
+    Sim::SetChip(GetParam(), 0x80);
     TestWindow window({.pixelFormat = FourSamples});
     DrawDiagonalHalf();
     SwapBuffers(window.dc);
@@ -132,6 +134,44 @@ TEST(SupersampledWindow, DrawsToTheFrontBufferInItsOwnPixels) {
     EXPECT_EQ(window.ScreenPixel(10, 10), 0u);
     EXPECT_EQ(window.ScreenPixel(250, 250), 0xFF0000u);
     EXPECT_EQ(window.ScreenPixel(250, 100), 0xFFFFFFu);
+    glLineWidth(GetParam() == 16 ? 2 : 1);  // the older chip leaves everything to the driver then
+    glDrawBuffer(GL_FRONT);
+    glRectf(0, 0, 1, 1);
+    glDrawBuffer(GL_BACK);
+    for (int i = 0; i < 4; ++i) {
+        glColor3f(1, float(i & 1), 0);
+        glRectf(-1, -1 + float(i) / 2, 1, -0.5f + float(i) / 2);
+    }
+    SwapBuffers(window.dc);
+    for (int i = 0; i < 4; ++i) {
+        EXPECT_EQ(window.ScreenPixel(20, 224 - 64 * i), i & 1 ? 0xFFFF00u : 0xFF0000u);
+    }
+}
+
+INSTANTIATE_TEST_SUITE_P(Chips, SupersampledFront, testing::Values(7, 16),
+                         [](const auto& info) { return "Index" + std::to_string(info.param); });
+
+// What was drawn over in the window's own pixels is there for every context of the window.
+TEST(SupersampledWindow, HasOneNewestImage) {
+    TestWindow window({.pixelFormat = FourSamples});
+    const HGLRC second = wglCreateContext(window.dc);
+    const GLuint region = ExtensionProc<GLuint(APIENTRY*)(GLenum)>("glNewBufferRegion")(1);
+    glClearColor(1, 0, 0, 1);
+    glClear(GL_COLOR_BUFFER_BIT);
+    ExtensionProc<void(APIENTRY*)(GLuint, GLint, GLint, GLsizei, GLsizei)>("glReadBufferRegion")(region, 0, 0, 50, 50);
+    glClearColor(0, 0, 1, 1);
+    glClear(GL_COLOR_BUFFER_BIT);
+    ExtensionProc<void(APIENTRY*)(GLuint, GLint, GLint, GLsizei, GLsizei, GLint, GLint)>("glDrawBufferRegion")(
+        region, 0, 0, 50, 50, 0, 0);
+    wglMakeCurrent(window.dc, second);
+    glColor3f(0, 1, 0);
+    glRectf(0.5f, 0.5f, 1, 1);
+    SwapBuffers(window.dc);
+    EXPECT_EQ(window.ScreenPixel(10, 250), 0xFF0000u);
+    EXPECT_EQ(window.ScreenPixel(250, 10), 0x00FF00u);
+    EXPECT_EQ(window.ScreenPixel(128, 128), 0x0000FFu);
+    wglMakeCurrent(window.dc, window.context);
+    wglDeleteContext(second);
 }
 
 // The back buffer is cleared in the window's own pixels too; a larger fill would leave it.

@@ -1,7 +1,9 @@
 // The surfaces behind a window: lost ones, missing ones, and what of them reaches the screen.
 #include <algorithm>
+#include <atomic>
 #include <thread>
 
+#include "support/second_thread.h"
 #include "support/test_window.h"
 
 namespace {
@@ -44,6 +46,7 @@ TEST(Surfaces, FollowTheDisplayMode) {
 
 LRESULT CALLBACK DrawAtDisplayChange(HWND window, UINT message, WPARAM wParam, LPARAM lParam) {
     if (message == WM_DISPLAYCHANGE) {
+        SwapBuffers(wglGetCurrentDC());
         glIsEnabled(GL_DEPTH_TEST) ? glDisable(GL_DEPTH_TEST) : glEnable(GL_DEPTH_TEST);
         glClear(GL_COLOR_BUFFER_BIT | GL_DEPTH_BUFFER_BIT);
         glRectf(-1, -1, 1, 1);
@@ -53,10 +56,15 @@ LRESULT CALLBACK DrawAtDisplayChange(HWND window, UINT message, WPARAM wParam, L
 }
 
 // One window after the other learns of the new mode, and may draw to one that doesn't know it yet.
-TEST(Surfaces, MayBeDrawnToWhileTheModeChanges) {
+class ModeChange : public testing::TestWithParam<int> {};
+
+TEST_P(ModeChange, MayBeDrawnThrough) {
     Sim::SetChip(7);
-    TestWindow window({.procedure = DrawAtDisplayChange});
-    TestWindow other({.client = {400, 50, 500, 150}, .className = "Other", .procedure = DrawAtDisplayChange});
+    TestWindow window({.procedure = DrawAtDisplayChange, .pixelFormat = GetParam()});
+    TestWindow other({.client = {400, 50, 500, 150},
+                      .className = "Other",
+                      .procedure = DrawAtDisplayChange,
+                      .pixelFormat = GetParam()});
     for (const TestWindow* current : {&window, &other}) {
         wglMakeCurrent(current->dc, current->context);
         for (Sim::ScreenFormat format : {Sim::ScreenFormat::Rgb565, Sim::ScreenFormat::Xrgb8888}) {
@@ -66,6 +74,38 @@ TEST(Surfaces, MayBeDrawnToWhileTheModeChanges) {
             EXPECT_EQ(current->ScreenPixel(50, 50), 0xFF0000u);
         }
     }
+}
+
+INSTANTIATE_TEST_SUITE_P(Formats, ModeChange, testing::Values(0, 8),
+                         [](const auto& info) { return info.param ? "Supersampled" : "Usual"; });
+
+// The first window to notice makes the screen's surface anew for all.
+TEST(Surfaces, ChangeUnderTwoThreads) {
+    std::atomic<int> frames = 0;
+    std::atomic<bool> stop = false;
+    const auto draw = [&](int left) {
+        TestWindow window({.client = {left, 50, left + 64, 114}, .className = "Thread"});
+        while (!stop) {
+            glDrawBuffer(GL_FRONT);
+            glClear(GL_COLOR_BUFFER_BIT);
+            glDrawBuffer(GL_BACK);
+            SwapBuffers(window.dc);
+            ++frames;
+        }
+        SwapBuffers(window.dc);
+        DrawFrame(window, 0, 1, 0);
+        EXPECT_EQ(window.ScreenPixel(50, 50), 0x00FF00u);
+    };
+    std::thread first(draw, 100), second(draw, 400);
+    for (int i = 0; i < 20; ++i) {
+        for (const int start = frames; frames < start + 3;) {
+            Sleep(1);
+        }
+        Sim::ChangeScreenMode(1024, 768, i % 2 ? Sim::ScreenFormat::Xrgb8888 : Sim::ScreenFormat::Rgb565);
+    }
+    stop = true;
+    first.join();
+    second.join();
 }
 
 // Neither those without a pixel format, nor one that lacks the window's own.
@@ -297,11 +337,25 @@ INSTANTIATE_TEST_SUITE_P(Calls, FailingCall,
 
 TEST(Surfaces, WaitForTheScreen) {
     TestWindow window;
+    TestWindow other({.client = {400, 50, 500, 150}, .className = "Other"});
+    wglMakeCurrent(nullptr, nullptr);
+    SecondThread thread;
+    thread.Do([&] { wglMakeCurrent(other.dc, other.context); });
+    wglMakeCurrent(window.dc, window.context);
     DrawFrame(window, 1, 0, 0);
     Sim::SetScreenOwnedByOther(true);
     int waits = 0;
     Sim::OnSleep([&](DWORD milliseconds) {
-        if (milliseconds == 1000 && ++waits == 3) {
+        if (milliseconds != 1000) {
+            return;
+        }
+        thread.Do([] {  // other threads go on meanwhile
+            glDrawBuffer(GL_BACK);
+            glClear(GL_COLOR_BUFFER_BIT);
+            glRectf(-1, -1, 1, 1);
+            glFinish();
+        });
+        if (++waits == 3) {
             Sim::SetScreenOwnedByOther(false);
         }
     });
@@ -309,6 +363,7 @@ TEST(Surfaces, WaitForTheScreen) {
     EXPECT_EQ(waits, 3);
     DrawFrame(window, 0, 1, 0);
     EXPECT_EQ(window.ScreenPixel(9, 9), 0x00FF00u);
+    thread.Do([] { wglMakeCurrent(nullptr, nullptr); });
 }
 
 // ---- Surfaces that can't be had ------------------------------------------------------------------------------------
@@ -342,6 +397,10 @@ TEST(Surfaces, FallBackToSystemMemory) {
     DrawFrame(window, 1, 0, 0);
     EXPECT_EQ(window.ScreenPixel(299, 299), 0xFF0000u);
     EXPECT_EQ(Sim::FindSurface(Surface::BackBuffer).width, 300);
+    Sim::Fail("IDirectDraw7::CreateSurface", 0, -1, Unsupported);
+    SetWindowPos(window.window, nullptr, 100, 50, 200, 200, 0);
+    PumpMessages();
+    EXPECT_FALSE(SwapBuffers(window.dc));  // there is no screen either
 }
 
 TEST(Surfaces, AreDrawnToByTheChipAgainWithoutTheMissingOne) {

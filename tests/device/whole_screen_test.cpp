@@ -83,6 +83,21 @@ TEST_F(FlipTest, ComesBackAfterALoss) {
     EXPECT_EQ(Sim::ScreenPixel(500, 500), 0x00FF00u);
 }
 
+// The window's device context may be given back before the program is active again.
+TEST_F(FlipTest, RestsWhileAnotherProgramIsActive) {
+    WindowOptions options = WholeScreen;
+    options.classStyle = 0;
+    TestWindow window(options);
+    for (const bool active : {true, false, true}) {
+        ReleaseDC(window.window, window.dc);
+        Sim::Deliver(window.window, WM_ACTIVATEAPP, active);
+        window.dc = GetDC(window.window);
+        const int flips = Sim::CallCount("IDirectDrawSurface7::Flip");
+        Draw(window, 1, 0);
+        EXPECT_EQ(Sim::CallCount("IDirectDrawSurface7::Flip") - flips, active);
+    }
+}
+
 // Images that change places would take the other windows' with them.
 TEST_F(FlipTest, EndsBesideAnotherWindow) {
     TestWindow window(WholeScreen);

@@ -10,7 +10,7 @@ static int ChooseUsualFormat(HDC dc) {
 }
 
 TestWindow::TestWindow(const WindowOptions& options) : className(options.className) {
-    WNDCLASSEXA windowClass = {sizeof windowClass, CS_OWNDC, options.procedure};
+    WNDCLASSEXA windowClass = {sizeof windowClass, options.classStyle, options.procedure};
     windowClass.hInstance = GetModuleHandleA(nullptr);
     windowClass.hbrBackground = static_cast<HBRUSH>(GetStockObject(BLACK_BRUSH));
     windowClass.lpszClassName = options.className;

@@ -14,6 +14,7 @@ struct WindowOptions {
     DWORD style = WS_POPUP | WS_VISIBLE;
     HWND parent = nullptr;
     WNDPROC procedure = DefWindowProcA;
+    UINT classStyle = CS_OWNDC;
     int pixelFormat = 0;  // 0 for a usual one: two buffers, 24 bits of depth, 8 of stencil
     bool context = true;  // false: only the window, without a pixel format
 };
