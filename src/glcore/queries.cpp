@@ -348,9 +348,11 @@ static bool GetLimit(const GLContext* context, GLenum name, QueryResult& result)
         case GL_MAX_ELEMENTS_VERTICES:
         case GL_MAX_ELEMENTS_INDICES: return result.Int(0x7FFFFFFF);
         case GL_SUBPIXEL_BITS: return result.Int(limits.subpixelBits);
-        case GL_POINT_SIZE_RANGE: return result.Floats(limits.pointSizeRange, 2);
+        case GL_POINT_SIZE_RANGE:
+        case GL_ALIASED_POINT_SIZE_RANGE: return result.Floats(limits.pointSizeRange, 2);
         case GL_POINT_SIZE_GRANULARITY: return result.Float(limits.pointSizeGranularity);
-        case GL_LINE_WIDTH_RANGE: return result.Floats(limits.lineWidthRange, 2);
+        case GL_LINE_WIDTH_RANGE:
+        case GL_ALIASED_LINE_WIDTH_RANGE: return result.Floats(limits.lineWidthRange, 2);
         case GL_LINE_WIDTH_GRANULARITY: return result.Float(limits.lineWidthGranularity);
         case GL_MAX_VIEWPORT_DIMS: {
             const int32_t size[2] = {limits.viewportWidth, limits.viewportHeight};

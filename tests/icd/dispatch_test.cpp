@@ -111,6 +111,8 @@ glWindowPos2dARB glWindowPos2fARB glWindowPos2iARB glWindowPos2sARB glWindowPos2
 glWindowPos2ivARB glWindowPos2svARB glWindowPos3dARB glWindowPos3fARB glWindowPos3iARB glWindowPos3sARB
 glWindowPos3dvARB glWindowPos3fvARB glWindowPos3ivARB glWindowPos3svARB glSampleCoverageARB glBindTextureEXT
 glPolygonOffsetEXT glAreTexturesResidentEXT glDeleteTexturesEXT glGenTexturesEXT glIsTextureEXT glPrioritizeTexturesEXT
+glTexImage3D glTexSubImage3D glCopyTexSubImage3D glLoadTransposeMatrixf glLoadTransposeMatrixd glMultTransposeMatrixf
+glMultTransposeMatrixd glSampleCoverage
 glNewBufferRegion glDeleteBufferRegion glReadBufferRegion glDrawBufferRegion glBufferRegionEnabled
 )";
 
@@ -126,7 +128,7 @@ TEST(Dispatch, GivesTheAddressOfEveryName) {
     for (std::string name; names >> name; ++count) {
         EXPECT_TRUE(GetProc(name.c_str())) << name;
     }
-    EXPECT_EQ(count, 302);
+    EXPECT_EQ(count, 310);
     EXPECT_EQ(GetProc("glActiveTexture"), GetProc("glActiveTextureARB"));
     for (const char* name :
          {"glactivetexture", "glActiveTex", "glCullParameterfvEXT", "glCullParameterdvEXT", "glBegin", ""}) {

@@ -3,6 +3,57 @@
 
 #include <GL/gl.h>
 
+#define GL_ARB_depth_texture 1
+#define GL_ARB_multisample 1
+#define GL_ARB_multitexture 1
+#define GL_ARB_point_parameters 1
+#define GL_ARB_shadow 1
+#define GL_ARB_texture_border_clamp 1
+#define GL_ARB_texture_compression 1
+#define GL_ARB_texture_cube_map 1
+#define GL_ARB_texture_env_add 1
+#define GL_ARB_texture_env_combine 1
+#define GL_ARB_texture_env_crossbar 1
+#define GL_ARB_texture_env_dot3 1
+#define GL_ARB_texture_mirrored_repeat 1
+#define GL_ARB_transpose_matrix 1
+#define GL_ARB_vertex_program 1
+#define GL_ARB_window_pos 1
+#define GL_EXT_abgr 1
+#define GL_EXT_bgra 1
+#define GL_EXT_blend_color 1
+#define GL_EXT_blend_minmax 1
+#define GL_EXT_blend_subtract 1
+#define GL_EXT_compiled_vertex_array 1
+#define GL_EXT_draw_range_elements 1
+#define GL_EXT_fog_coord 1
+#define GL_EXT_multi_draw_arrays 1
+#define GL_EXT_packed_pixels 1
+#define GL_EXT_polygon_offset 1
+#define GL_EXT_rescale_normal 1
+#define GL_EXT_secondary_color 1
+#define GL_EXT_separate_specular_color 1
+#define GL_EXT_shadow_funcs 1
+#define GL_EXT_stencil_wrap 1
+#define GL_EXT_swap_control 1
+#define GL_EXT_texture3D 1
+#define GL_EXT_texture_edge_clamp 1
+#define GL_EXT_texture_env_add 1
+#define GL_EXT_texture_env_combine 1
+#define GL_EXT_texture_env_dot3 1
+#define GL_EXT_texture_lod_bias 1
+#define GL_EXT_texture_object 1
+#define GL_EXT_vertex_array 1
+#define GL_KTX_buffer_region 1
+#define GL_NV_blend_square 1
+#define GL_SGIS_multitexture 1
+#define GL_SGIS_texture_edge_clamp 1
+#define GL_SGIS_texture_lod 1
+#define GL_SGIX_depth_texture 1
+#define GL_SGIX_shadow 1
+#define GL_SUN_multi_draw_arrays 1
+#define GL_WIN_swap_hint 1
+
 #define GL_SMOOTH_POINT_SIZE_RANGE 0x0B12
 #define GL_SMOOTH_POINT_SIZE_GRANULARITY 0x0B13
 #define GL_SMOOTH_LINE_WIDTH_RANGE 0x0B22
@@ -173,9 +224,7 @@
 #define GL_COLOR_TABLE_LUMINANCE_SIZE 0x80DE
 #define GL_COLOR_TABLE_INTENSITY_SIZE 0x80DF
 #define GL_BGR 0x80E0
-#define GL_BGR_EXT 0x80E0
 #define GL_BGRA 0x80E1
-#define GL_BGRA_EXT 0x80E1
 #define GL_COLOR_INDEX1_EXT 0x80E2
 #define GL_COLOR_INDEX2_EXT 0x80E3
 #define GL_COLOR_INDEX4_EXT 0x80E4
@@ -758,19 +807,31 @@ typedef void(APIENTRY* PFNGLBLENDEQUATIONEXTPROC)(GLenum mode);
 typedef void(APIENTRY* PFNGLTEXIMAGE3DEXTPROC)(GLenum target, GLint level, GLenum internalformat, GLsizei width,
                                                GLsizei height, GLsizei depth, GLint border, GLenum format, GLenum type,
                                                const void* pixels);
+typedef void(APIENTRY* PFNGLTEXIMAGE3DPROC)(GLenum target, GLint level, GLenum internalformat, GLsizei width,
+                                            GLsizei height, GLsizei depth, GLint border, GLenum format, GLenum type,
+                                            const void* pixels);
 typedef void(APIENTRY* PFNGLTEXSUBIMAGE3DEXTPROC)(GLenum target, GLint level, GLint xoffset, GLint yoffset,
                                                   GLint zoffset, GLsizei width, GLsizei height, GLsizei depth,
                                                   GLenum format, GLenum type, const void* pixels);
+typedef void(APIENTRY* PFNGLTEXSUBIMAGE3DPROC)(GLenum target, GLint level, GLint xoffset, GLint yoffset, GLint zoffset,
+                                               GLsizei width, GLsizei height, GLsizei depth, GLenum format, GLenum type,
+                                               const void* pixels);
 typedef void(APIENTRY* PFNGLCOPYTEXSUBIMAGE3DEXTPROC)(GLenum target, GLint level, GLint xoffset, GLint yoffset,
                                                       GLint zoffset, GLint x, GLint y, GLsizei width, GLsizei height);
+typedef void(APIENTRY* PFNGLCOPYTEXSUBIMAGE3DPROC)(GLenum target, GLint level, GLint xoffset, GLint yoffset,
+                                                   GLint zoffset, GLint x, GLint y, GLsizei width, GLsizei height);
 typedef void(APIENTRY* PFNGLDRAWRANGEELEMENTSEXTPROC)(GLenum mode, GLuint start, GLuint end, GLsizei count, GLenum type,
                                                       const void* indices);
 typedef void(APIENTRY* PFNGLDRAWRANGEELEMENTSPROC)(GLenum mode, GLuint start, GLuint end, GLsizei count, GLenum type,
                                                    const void* indices);
 typedef void(APIENTRY* PFNGLLOADTRANSPOSEMATRIXFARBPROC)(const GLfloat* m);
+typedef void(APIENTRY* PFNGLLOADTRANSPOSEMATRIXFPROC)(const GLfloat* m);
 typedef void(APIENTRY* PFNGLLOADTRANSPOSEMATRIXDARBPROC)(const GLdouble* m);
+typedef void(APIENTRY* PFNGLLOADTRANSPOSEMATRIXDPROC)(const GLdouble* m);
 typedef void(APIENTRY* PFNGLMULTTRANSPOSEMATRIXFARBPROC)(const GLfloat* m);
+typedef void(APIENTRY* PFNGLMULTTRANSPOSEMATRIXFPROC)(const GLfloat* m);
 typedef void(APIENTRY* PFNGLMULTTRANSPOSEMATRIXDARBPROC)(const GLdouble* m);
+typedef void(APIENTRY* PFNGLMULTTRANSPOSEMATRIXDPROC)(const GLdouble* m);
 typedef GLuint(APIENTRY* PFNGLNEWOBJECTBUFFERATIPROC)(GLsizei size, const void* pointer, GLenum usage);
 typedef GLboolean(APIENTRY* PFNGLISOBJECTBUFFERATIPROC)(GLuint buffer);
 typedef void(APIENTRY* PFNGLUPDATEOBJECTBUFFERATIPROC)(GLuint buffer, GLuint offset, GLsizei size, const void* pointer,
@@ -904,3 +965,4 @@ typedef void(APIENTRY* PFNGLWINDOWPOS3FVARBPROC)(const GLfloat* v);
 typedef void(APIENTRY* PFNGLWINDOWPOS3IVARBPROC)(const GLint* v);
 typedef void(APIENTRY* PFNGLWINDOWPOS3SVARBPROC)(const GLshort* v);
 typedef void(APIENTRY* PFNGLSAMPLECOVERAGEARBPROC)(GLfloat value, GLboolean invert);
+typedef void(APIENTRY* PFNGLSAMPLECOVERAGEPROC)(GLfloat value, GLboolean invert);

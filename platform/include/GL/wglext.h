@@ -3,6 +3,14 @@
 
 #include <windows.h>
 
+#define WGL_ARB_extensions_string 1
+#define WGL_ARB_pbuffer 1
+#define WGL_ARB_pixel_format 1
+#define WGL_ARB_render_texture 1
+#define WGL_EXT_extensions_string 1
+#define WGL_EXT_pixel_format 1
+#define WGL_EXT_swap_control 1
+
 #define WGL_SWAP_MAIN_PLANE 0x0001
 #define WGL_NUMBER_PIXEL_FORMATS_ARB 0x2000
 #define WGL_NUMBER_PIXEL_FORMATS_EXT 0x2000
