@@ -19,8 +19,8 @@ bool DrawingOn = true;
 
 namespace {
 
-// What Sim::Stream answers. A long run forgets its oldest words.
-std::vector<uint32_t> Received;
+// What Sim::Stream answers. A long run forgets its oldest words. Kept until the process ends: threads may still draw.
+std::vector<uint32_t>& Received = *new std::vector<uint32_t>;
 constexpr size_t ReceivedLimit = 4 << 20;
 
 // Written to REG_SYNC: clears the coarse depth, and the depth surface when its value was given.

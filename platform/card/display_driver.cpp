@@ -24,8 +24,9 @@ constexpr DWORD MapRequest = 0x96002404;
 constexpr uint32_t BufferMapValue = 0x80000000;  // + chip address
 constexpr uint32_t WindowMapValue = 0xFEB00000;
 
-std::map<int, int> Answers;
-std::vector<Sim::EscapeRecord> Records;
+// Kept until the process ends: threads may still draw then.
+std::map<int, int>& Answers = *new std::map<int, int>;
+std::vector<Sim::EscapeRecord>& Records = *new std::vector<Sim::EscapeRecord>;
 
 enum Command : uint32_t {
     CMD_WAIT_ENGINE_IDLE = 11,

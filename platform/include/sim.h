@@ -13,8 +13,8 @@
 namespace Sim {
 
 // ---- Machine -------------------------------------------------------------------------------------------------------
-// A process starts with a fresh machine: a folder, which is its current directory and holds the named objects, the
-// video memory and the AGP memory. A process with SIM_MACHINE in its environment joins the machine of that folder.
+// A process starts with a fresh machine: a folder that holds the named objects, the video memory and the AGP memory. A
+// process with SIM_MACHINE in its environment joins the machine of that folder.
 
 std::string MachineFolder();
 // Starts a copy of this program that joins the machine, with the arguments given; answers its process id.

@@ -8,8 +8,10 @@
 #include <string.h>
 #include <strings.h>
 
-#define WINAPI __attribute__((stdcall))
-#define CALLBACK __attribute__((stdcall))
+#define __stdcall __attribute__((stdcall))
+#define __cdecl __attribute__((cdecl))
+#define WINAPI __stdcall
+#define CALLBACK __stdcall
 #define APIENTRY WINAPI
 #define WINGDIAPI
 #define CONST const
@@ -63,7 +65,11 @@ typedef union _LARGE_INTEGER {
 } LARGE_INTEGER;
 
 typedef void* HANDLE;
-#define DECLARE_HANDLE(name) typedef struct name##__* name
+#define DECLARE_HANDLE(name) \
+    struct name##__ {        \
+        int unused;          \
+    };                       \
+    typedef struct name##__* name
 DECLARE_HANDLE(HWND);
 DECLARE_HANDLE(HDC);
 DECLARE_HANDLE(HGLRC);
@@ -360,6 +366,14 @@ typedef struct tagCREATESTRUCTA {
     DWORD dwExStyle;
 } CREATESTRUCTA, CREATESTRUCT;
 
+typedef struct tagPAINTSTRUCT {
+    HDC hdc;
+    BOOL fErase;
+    RECT rcPaint;
+    BOOL fRestore, fIncUpdate;
+    BYTE rgbReserved[32];
+} PAINTSTRUCT, *LPPAINTSTRUCT;
+
 typedef struct tagWINDOWPOS {
     HWND hwnd, hwndInsertAfter;
     int x, y, cx, cy;
@@ -451,8 +465,26 @@ typedef struct tagWINDOWPOS {
 #define SM_CXSCREEN 0
 #define SM_CYSCREEN 1
 #define MB_OK 0
+#define MB_OKCANCEL 1
+#define MB_ABORTRETRYIGNORE 2
+#define MB_YESNOCANCEL 3
+#define MB_YESNO 4
+#define MB_RETRYCANCEL 5
 #define MB_ICONSTOP 0x10
+#define MB_ICONQUESTION 0x20
+#define MB_ICONEXCLAMATION 0x30
+#define MB_ICONINFORMATION 0x40
+#define MB_DEFBUTTON2 0x100
+#define MB_DEFBUTTON3 0x200
 #define IDOK 1
+#define IDCANCEL 2
+#define IDABORT 3
+#define IDRETRY 4
+#define IDIGNORE 5
+#define IDYES 6
+#define IDNO 7
+#define COLOR_WINDOW 5
+#define COLOR_BTNFACE 15
 #define IDI_APPLICATION ((LPCSTR)32512)
 #define IDI_WINLOGO ((LPCSTR)32517)
 #define IDC_ARROW ((LPCSTR)32512)
@@ -465,6 +497,10 @@ HWND WINAPI CreateWindowExA(DWORD exStyle, LPCSTR className, LPCSTR title, DWORD
 BOOL WINAPI DestroyWindow(HWND window);
 BOOL WINAPI ShowWindow(HWND window, int command);
 BOOL WINAPI UpdateWindow(HWND window);
+BOOL WINAPI InvalidateRect(HWND window, const RECT* rectangle, BOOL erase);
+BOOL WINAPI ValidateRect(HWND window, const RECT* rectangle);
+HDC WINAPI BeginPaint(HWND window, LPPAINTSTRUCT paint);
+BOOL WINAPI EndPaint(HWND window, const PAINTSTRUCT* paint);
 BOOL WINAPI SetWindowPos(HWND window, HWND insertAfter, int x, int y, int width, int height, UINT flags);
 BOOL WINAPI AdjustWindowRectEx(LPRECT rectangle, DWORD style, BOOL menu, DWORD exStyle);
 BOOL WINAPI AdjustWindowRect(LPRECT rectangle, DWORD style, BOOL menu);

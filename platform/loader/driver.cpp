@@ -5,7 +5,6 @@
 
 #include <atomic>
 #include <mutex>
-#include <thread>
 #include <utility>
 
 #include "os/os.h"
@@ -106,7 +105,7 @@ void NoticeThread(bool starts, bool releaseContext) {
 }
 
 const bool IsNoticed = [] {
-    Os::ThreadNotice = NoticeThread;
+    Os::ThreadNotice = [](bool starts) { NoticeThread(starts, true); };
     return true;
 }();
 
@@ -148,8 +147,7 @@ void* Sim::DriverExport(const char* name) {
 }
 
 void Sim::RunThread(const std::function<void()>& body, bool notify, bool releaseContext) {
-    std::thread([&] {
-        Os::PrepareThread();
+    Os::RunUnnoticedThread([&] {
         if (notify) {
             NoticeThread(true, releaseContext);
         }
@@ -159,5 +157,5 @@ void Sim::RunThread(const std::function<void()>& body, bool notify, bool release
         } else {
             LeaveContext(releaseContext);
         }
-    }).join();
+    });
 }

@@ -12,22 +12,22 @@ int WINAPI DescribePixelFormat(HDC dc, int format, UINT size, LPPIXELFORMATDESCR
 }
 
 int WINAPI GetPixelFormat(HDC dc) {
-    const int* format = Os::PixelFormatOf(dc);
-    if (!format || !*format) {
-        SetLastError(format ? ERROR_INVALID_PIXEL_FORMAT : ERROR_INVALID_HANDLE);
+    const int format = Os::PixelFormatOf(dc);
+    if (format <= 0) {
+        SetLastError(format ? ERROR_INVALID_HANDLE : ERROR_INVALID_PIXEL_FORMAT);
         return 0;
     }
-    return *format;
+    return format;
 }
 
 // A window keeps its first format. The driver may call this function and the others from inside.
 BOOL WINAPI SetPixelFormat(HDC dc, int format, const PIXELFORMATDESCRIPTOR*) {
-    const int* current = Os::PixelFormatOf(dc);
-    if (!current || (*current && *current != format)) {
-        SetLastError(current ? ERROR_INVALID_PIXEL_FORMAT : ERROR_INVALID_HANDLE);
+    const int current = Os::PixelFormatOf(dc);
+    if (current && current != format) {
+        SetLastError(current < 0 ? ERROR_INVALID_HANDLE : ERROR_INVALID_PIXEL_FORMAT);
         return FALSE;
     }
-    if (*current == format && format) {
+    if (current) {
         return TRUE;
     }
     if (!HasDriver() || !Driver.DrvSetPixelFormat(dc, format)) {
@@ -35,12 +35,6 @@ BOOL WINAPI SetPixelFormat(HDC dc, int format, const PIXELFORMATDESCRIPTOR*) {
     }
     Sim::StorePixelFormat(dc, format);
     return TRUE;
-}
-
-void Sim::StorePixelFormat(HDC dc, int format) {
-    if (int* current = Os::PixelFormatOf(dc)) {
-        *current = format;
-    }
 }
 
 // Bits that are asked for and missing weigh more than those that nobody asked for.
@@ -60,7 +54,7 @@ int WINAPI ChoosePixelFormat(HDC dc, const PIXELFORMATDESCRIPTOR* wanted) {
         return !((missing | unwanted) & ~ignored) && offered.iPixelType == wanted->iPixelType;
     };
     int best = 0;
-    std::tuple<int, int, int, int, int, int> bestDistance;
+    std::tuple<int, int, int, int, int, int, int> bestDistance;
     PIXELFORMATDESCRIPTOR offered;
     const int count = DescribePixelFormat(dc, 1, sizeof offered, nullptr);
     for (int format = 1; format <= count; ++format) {
@@ -68,8 +62,13 @@ int WINAPI ChoosePixelFormat(HDC dc, const PIXELFORMATDESCRIPTOR* wanted) {
             continue;
         }
         const int depth = wanted->dwFlags & PFD_DEPTH_DONTCARE ? offered.cDepthBits : wanted->cDepthBits;
+        auto lacks = [](int offered, int wanted) { return wanted && !offered; };
+        const int missing = lacks(offered.cDepthBits, depth) + lacks(offered.cStencilBits, wanted->cStencilBits) +
+                            lacks(offered.cAlphaBits, wanted->cAlphaBits) +
+                            lacks(offered.cAccumBits, wanted->cAccumBits) +
+                            lacks(offered.cAuxBuffers, wanted->cAuxBuffers);
         const auto distance = std::make_tuple(
-            Distance(offered.cColorBits, wanted->cColorBits), Distance(offered.cDepthBits, depth),
+            missing, Distance(offered.cColorBits, wanted->cColorBits), Distance(offered.cDepthBits, depth),
             Distance(offered.cStencilBits, wanted->cStencilBits), Distance(offered.cAlphaBits, wanted->cAlphaBits),
             Distance(offered.cAccumBits, wanted->cAccumBits), Distance(offered.cAuxBuffers, wanted->cAuxBuffers));
         if (!best || distance < bestDistance) {

@@ -60,8 +60,8 @@ bool CloseDeviceContext(HWND window, HDC dc) {
     return true;
 }
 
-int* PixelFormatOf(HDC dc) {
-    UserGuard guard(UserLock);
+// Under the lock; null when the handle names no device context.
+static int* FindPixelFormat(HDC dc) {
     DeviceContext* record = FindDeviceContext(dc);
     if (!record) {
         return nullptr;
@@ -69,9 +69,22 @@ int* PixelFormatOf(HDC dc) {
     return record->type == OBJ_MEMDC ? &record->pixelFormat : &FindWindow(record->window)->pixelFormat;
 }
 
+int PixelFormatOf(HDC dc) {
+    UserGuard guard(UserLock);
+    const int* format = FindPixelFormat(dc);
+    return format ? *format : -1;
+}
+
 }  // namespace Os
 
 using namespace Os;
+
+void Sim::StorePixelFormat(HDC dc, int format) {
+    UserGuard guard(UserLock);
+    if (int* stored = FindPixelFormat(dc)) {
+        *stored = format;
+    }
+}
 
 HDC WINAPI GetDC(HWND window) {
     return FailsWith("GetDC", ERROR_NOT_ENOUGH_MEMORY) ? nullptr : OpenDeviceContext(window);

@@ -106,7 +106,7 @@ Machine& ThisMachine() {
     return machine;
 }
 
-// A picture is wanted where the program was started, not in the machine's folder.
+// A picture is wanted where the program was started, wherever it goes.
 void KeepPicturePath() {
     const char* picture = getenv("SIM_PICTURE");
     if (picture && *picture != '/') {
@@ -117,9 +117,6 @@ void KeepPicturePath() {
 __attribute__((constructor(101))) void StartMachine() {
     KeepPicturePath();
     const Machine& machine = ThisMachine();
-    if (chdir(machine.folder.c_str())) {
-        Die(machine.folder.c_str());
-    }
     if (machine.creator) {
         System().platformId = VER_PLATFORM_WIN32_NT;
         fs::create_directory(ObjectFolder());

@@ -4,10 +4,14 @@
 #include <algorithm>
 #include <chrono>
 #include <condition_variable>
+#include <optional>
 
 #include "os/user.h"
 
 namespace Os {
+
+using Clock = std::chrono::steady_clock;
+constexpr std::chrono::seconds UsersPatience(2);
 
 // A message that another thread sent; that thread may wait for the answer.
 struct SentMessage {
@@ -25,6 +29,7 @@ struct MessageQueue {
     std::deque<MSG> posted;
     bool quits;  // after the posted messages
     int quitCode;
+    std::optional<Clock::time_point> paintsSince;  // and nothing else came
 };
 
 namespace {
@@ -46,7 +51,7 @@ thread_local Hook RunningHook;
 
 // The queue of a thread goes with it, and its windows and hooks too. The main thread's stays for what runs at exit.
 struct ThreadQueue {
-    MessageQueue* queue = new MessageQueue{GetCurrentThreadId(), {}, {}, false, 0};
+    MessageQueue* queue = new MessageQueue{GetCurrentThreadId(), {}, {}, false, 0, {}};
     ~ThreadQueue() {
         if (getpid() == gettid()) {
             return;
@@ -170,7 +175,6 @@ bool Retrieve(MessageQueue* queue, MSG* message, HWND window, UINT first, UINT l
     if (!painted) {
         return false;
     }
-    painted->needsPaint = !remove;
     *message = {painted->handle, WM_PAINT, 0, 0, GetTickCount(), {}};
     return true;
 }
@@ -179,7 +183,8 @@ void CallRetrievalHooks(MSG* message, UINT remove) {
     CallHooks(WH_GETMESSAGE, UINTPTR_MAX, HC_ACTION, remove, reinterpret_cast<LPARAM>(message));
 }
 
-// Nobody sits before the screen: a program whose main thread only waits for input is closed after a while.
+// Nobody sits before the screen: a program whose main thread only waits for input, or only paints, is closed after a
+// while.
 void CloseAsUser(MessageQueue* queue) {
     if (getpid() != gettid()) {
         return;
@@ -298,10 +303,17 @@ BOOL WINAPI GetMessageA(LPMSG message, HWND window, UINT first, UINT last) {
         MessageQueue* queue = CurrentQueue();
         ReceiveSent(queue, guard);
         while (!Retrieve(queue, message, window, first, last, true)) {
-            if (Arrived.wait_for(guard, std::chrono::seconds(2)) == std::cv_status::timeout) {
+            if (Arrived.wait_for(guard, UsersPatience) == std::cv_status::timeout) {
                 CloseAsUser(queue);
             }
             ReceiveSent(queue, guard);
+        }
+        if (message->message != WM_PAINT) {
+            queue->paintsSince.reset();
+        } else if (!queue->paintsSince) {
+            queue->paintsSince = Clock::now();
+        } else if (Clock::now() - *queue->paintsSince > UsersPatience) {
+            CloseAsUser(queue);
         }
     }
     CallRetrievalHooks(message, PM_REMOVE);

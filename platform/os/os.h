@@ -34,10 +34,10 @@ void Wait();
 extern void (*WaitHook)();
 void AdvanceClock(DWORD milliseconds);
 
-// Sets up the calling thread's environment block, for threads that CreateThread did not start.
-void PrepareThread();
 // Tells the OpenGL loader of a thread's start and end.
-extern void (*ThreadNotice)(bool starts, bool releaseContext);
+extern void (*ThreadNotice)(bool starts);
+// Runs a thread of which the loader isn't told, and waits for its end.
+void RunUnnoticedThread(const std::function<void()>& body);
 
 // Libraries that LoadLibraryA finds: a name and what GetProcAddress answers for it.
 struct Export {
@@ -76,7 +76,8 @@ void SavePicture(bool atEnd);
 // Counts up whenever the visible parts of any window may have changed.
 int ClipGeneration();
 
-// A window's pixel format as the loader remembers it, with its device context or on its own for a memory DC.
-int* PixelFormatOf(HDC dc);
+// The pixel format that Sim::StorePixelFormat gave to a window, or to a memory DC on its own; 0 for none yet, -1 when
+// the handle names no device context.
+int PixelFormatOf(HDC dc);
 
 }  // namespace Os

@@ -229,10 +229,16 @@ int WINAPI GetSystemMetrics(int index) {
     return index == SM_CXSCREEN ? mode.width : index == SM_CYSCREEN ? mode.height : 0;
 }
 
-// Shows the box on the standard error output, and presses its button at once.
+// Shows the box on the standard error output, and presses the button that Enter would.
 int WINAPI MessageBoxA(HWND owner, LPCSTR text, LPCSTR caption, UINT type) {
+    static constexpr int Buttons[][3] = {
+        {IDOK},        {IDOK, IDCANCEL},    {IDABORT, IDRETRY, IDIGNORE}, {IDYES, IDNO, IDCANCEL},
+        {IDYES, IDNO}, {IDRETRY, IDCANCEL},
+    };
     fprintf(stderr, "[%s] %s\n", caption ? caption : "Error", text ? text : "");
-    return IDOK;
+    const auto& buttons = Buttons[std::min<size_t>(type & 0xF, std::size(Buttons) - 1)];
+    const int pressed = buttons[std::min(type >> 8 & 0xF, 2u)];
+    return pressed ? pressed : buttons[0];
 }
 
 // Icons and cursors are never drawn: the handle of a system one is made of its number.

@@ -1,10 +1,13 @@
 // Threads, their environment blocks and thread-local slots.
+#include <pthread.h>
 #include <unistd.h>
 
 #include <algorithm>
 #include <array>
 #include <future>
+#include <optional>
 #include <set>
+#include <system_error>
 #include <thread>
 
 #include "os/kernel.h"
@@ -13,7 +16,7 @@ __thread unsigned char ThreadEnvironmentBlock[0x1000] __attribute__((tls_model("
 
 namespace Os {
 
-void (*ThreadNotice)(bool starts, bool releaseContext);
+void (*ThreadNotice)(bool starts);
 
 namespace {
 
@@ -84,18 +87,60 @@ Thread& ThisThread() {
 }
 
 __attribute__((constructor)) void PrepareMainThread() {
-    PrepareThread();
+    ThisThread();
 }
+
+thread_local bool StartsUnnoticed;
+
+// A thread may end in the midst of its work, by pthread_exit.
+struct NoticedLife {
+    NoticedLife() { ThreadNotice(true); }
+    ~NoticedLife() { ThreadNotice(false); }
+};
+
+// Signals a thread's end when all that it had is gone, its windows too: keys are destroyed last.
+const pthread_key_t EndKey = [] {
+    pthread_key_t key;
+    pthread_key_create(
+        &key, [](void* ended) { Signal(**std::unique_ptr<ObjectPointer>(static_cast<ObjectPointer*>(ended))); });
+    return key;
+}();
 
 }  // namespace
 
-void PrepareThread() {
-    ThisThread();
+void RunUnnoticedThread(const std::function<void()>& body) {
+    StartsUnnoticed = true;
+    std::thread thread(body);
+    StartsUnnoticed = false;
+    thread.join();
 }
 
 }  // namespace Os
 
 using namespace Os;
+
+// Stands before the C++ library's own function: the system tells libraries of every thread, whoever starts it.
+void std::thread::_M_start_thread(_State_ptr state, void (*)()) {
+    struct Start {
+        _State_ptr state;
+        bool isNoticed;
+    };
+    auto run = [](void* argument) -> void* {
+        const std::unique_ptr<Start> start(static_cast<Start*>(argument));
+        ThisThread();
+        std::optional<NoticedLife> life;
+        if (start->isNoticed) {
+            life.emplace();
+        }
+        start->state->_M_run();
+        return nullptr;
+    };
+    auto start = std::make_unique<Start>(std::move(state), !StartsUnnoticed);
+    if (const int error = pthread_create(&_M_id._M_thread, nullptr, run, start.get())) {
+        throw std::system_error(error, std::generic_category());
+    }
+    start.release();
+}
 
 DWORD WINAPI GetLastError(void) {
     return ThisEnvironment().lastError;
@@ -107,7 +152,7 @@ void WINAPI SetLastError(DWORD error) {
 
 DWORD WINAPI GetCurrentThreadId(void) {
     if (!ThisEnvironment().threadId) {
-        PrepareThread();
+        ThisThread();
     }
     return ThisEnvironment().threadId;
 }
@@ -125,11 +170,9 @@ HANDLE WINAPI CreateThread(LPSECURITY_ATTRIBUTES security, SIZE_T stackSize, LPT
     std::promise<DWORD> id;
     std::future<DWORD> started = id.get_future();
     std::thread([=, id = std::move(id)]() mutable {
+        pthread_setspecific(EndKey, new ObjectPointer(ended));
         id.set_value(GetCurrentThreadId());
-        ThreadNotice(true, true);
         start(parameter);
-        ThreadNotice(false, true);
-        Signal(*ended);
     }).detach();
     const DWORD newId = started.get();
     if (threadId) {

@@ -17,7 +17,19 @@ constexpr ATOM FirstAtom = 0xC000;
 
 // These live until the process ends: the driver still asks for its windows while it is unloaded.
 HandleTable<Window>& Windows = *new HandleTable<Window>(0x10010);
-std::vector<std::unique_ptr<WindowClass>>& Classes = *new std::vector<std::unique_ptr<WindowClass>>;
+std::vector<std::unique_ptr<WindowClass>>& Classes = *[] {
+    auto* classes = new std::vector<std::unique_ptr<WindowClass>>;
+    auto add = [&](const char* name, uintptr_t color) {
+        const WNDCLASSEXA description = {.lpfnWndProc = DefWindowProcA,
+                                         .hbrBackground = reinterpret_cast<HBRUSH>(color + 1)};
+        classes->push_back(std::make_unique<WindowClass>(WindowClass{name, description, 1}));
+    };
+    // The system's own. Each counts a window too many, so that no program can unregister it.
+    add("Static", COLOR_BTNFACE);
+    add("Button", COLOR_BTNFACE);
+    add("Edit", COLOR_WINDOW);
+    return classes;
+}();
 HWND Active;
 
 // Finds a class by name or by the atom that stands in its place; names differ by more than case. `index` may be null.
@@ -460,12 +472,51 @@ BOOL WINAPI UpdateWindow(HWND window) {
         if (!record) {
             return FALSE;
         }
-        paint = std::exchange(record->needsPaint, false);
+        paint = record->needsPaint && Shows(*record);
     }
     if (paint) {
         SendMessageA(window, WM_PAINT, 0, 0);
     }
     return TRUE;
+}
+
+// Windows are painted whole: each part stands for all of them.
+BOOL WINAPI InvalidateRect(HWND window, const RECT* rectangle, BOOL erase) {
+    {
+        UserGuard guard(UserLock);
+        Window* record = RequireWindow(window);
+        if (!record) {
+            return FALSE;
+        }
+        record->needsPaint = true;
+        if (erase) {
+            PaintScreen(VisibleParts(*record, true));
+        }
+    }
+    DrawPending();
+    return TRUE;
+}
+
+BOOL WINAPI ValidateRect(HWND window, const RECT* rectangle) {
+    UserGuard guard(UserLock);
+    Window* record = RequireWindow(window);
+    if (record) {
+        record->needsPaint = false;
+    }
+    return record != nullptr;
+}
+
+HDC WINAPI BeginPaint(HWND window, LPPAINTSTRUCT paint) {
+    *paint = {};
+    if (!ValidateRect(window, nullptr)) {
+        return nullptr;
+    }
+    GetClientRect(window, &paint->rcPaint);
+    return paint->hdc = OpenDeviceContext(window);
+}
+
+BOOL WINAPI EndPaint(HWND window, const PAINTSTRUCT* paint) {
+    return CloseDeviceContext(window, paint->hdc);
 }
 
 BOOL WINAPI SetWindowPos(HWND window, HWND insertAfter, int x, int y, int width, int height, UINT flags) {
@@ -508,6 +559,7 @@ LRESULT WINAPI DefWindowProcA(HWND window, UINT message, WPARAM wParam, LPARAM l
         case WM_NCCREATE:
         case WM_ERASEBKGND:  // the background is painted already: see PaintScreen
             return 1;
+        case WM_PAINT: ValidateRect(window, nullptr); return 0;
         case WM_CLOSE: DestroyWindow(window); return 0;
         case WM_GETTEXT: {
             UserGuard guard(UserLock);

@@ -1,6 +1,8 @@
 // Pixel formats, contexts and threads, as programs see them through the loader.
 #include <fstream>
+#include <thread>
 
+#include "support/second_thread.h"
 #include "support/test_window.h"
 
 TEST(LoaderTest, WindowKeepsItsFirstPixelFormat) {
@@ -21,11 +23,12 @@ TEST(LoaderTest, ChoosesTheNearestPixelFormat) {
     const struct {
         DWORD flags;
         BYTE depth, stencil;
-        bool found;
+        BYTE foundDepth;  // 0: no format fits
     } cases[] = {
-        {PFD_DOUBLEBUFFER, 16, 0, true},          {PFD_DOUBLEBUFFER, 24, 8, true}, {PFD_DOUBLEBUFFER, 32, 0, true},
-        {PFD_SUPPORT_GDI, 24, 8, true},           {PFD_STEREO, 24, 8, false},      {PFD_DRAW_TO_BITMAP, 16, 0, false},
-        {PFD_DOUBLEBUFFER_DONTCARE, 24, 8, true},
+        {PFD_DOUBLEBUFFER, 16, 0, 16},  {PFD_DOUBLEBUFFER, 24, 8, 24},          {PFD_DOUBLEBUFFER, 32, 0, 32},
+        {PFD_DOUBLEBUFFER, 16, 8, 24},  // a buffer more is worth more than the very depth
+        {PFD_DOUBLEBUFFER, 32, 8, 24},  {PFD_SUPPORT_GDI, 24, 8, 24},           {PFD_STEREO, 24, 8, 0},
+        {PFD_DRAW_TO_BITMAP, 16, 0, 0}, {PFD_DOUBLEBUFFER_DONTCARE, 24, 8, 24},
     };
     for (const auto& row : cases) {
         PIXELFORMATDESCRIPTOR wanted = {sizeof wanted, 1, PFD_SUPPORT_OPENGL | PFD_DRAW_TO_WINDOW | row.flags};
@@ -33,11 +36,11 @@ TEST(LoaderTest, ChoosesTheNearestPixelFormat) {
         wanted.cDepthBits = row.depth;
         wanted.cStencilBits = row.stencil;
         const int format = ChoosePixelFormat(window.dc, &wanted);
-        ASSERT_EQ(format != 0, row.found) << std::hex << row.flags;
+        ASSERT_EQ(format != 0, row.foundDepth != 0) << std::hex << row.flags;
         if (format) {
             PIXELFORMATDESCRIPTOR chosen;
             EXPECT_TRUE(DescribePixelFormat(window.dc, format, sizeof chosen, &chosen));
-            EXPECT_EQ(chosen.cDepthBits, row.depth);
+            EXPECT_EQ(chosen.cDepthBits, row.foundDepth);
             EXPECT_EQ(chosen.cStencilBits, row.stencil);
             EXPECT_TRUE(chosen.dwFlags & PFD_SUPPORT_OPENGL);
         }
@@ -56,8 +59,15 @@ TEST(LoaderTest, ContextBelongsToOneThread) {
     });
     EXPECT_TRUE(wglMakeCurrent(nullptr, nullptr));
     EXPECT_EQ(glGetString(GL_VERSION), nullptr);
-    // A thread lets its context go at its end.
-    Sim::RunThread([&] { EXPECT_TRUE(wglMakeCurrent(window.dc, window.context)); });
+    // A thread lets its context go at its end, whoever started it.
+    const auto draw = [&] {
+        EXPECT_TRUE(wglMakeCurrent(window.dc, window.context));
+        glClear(GL_COLOR_BUFFER_BIT);
+    };
+    const int hooks = Sim::Open().hooks;
+    std::thread(draw).join();
+    EXPECT_EQ(Sim::Open().hooks, hooks);
+    SecondThread().Do(draw);
     EXPECT_TRUE(wglMakeCurrent(window.dc, window.context));
     EXPECT_NE(glGetString(GL_VERSION), nullptr);
 }

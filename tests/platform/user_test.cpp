@@ -234,6 +234,59 @@ TEST_F(User, AnotherThreadsWindowAnswersWhenItPumps) {
     EXPECT_EQ(SendMessage(window, WM_USER, 41, 0), 0);
 }
 
+// A window asks to be painted until somebody did, and each message before that comes first.
+TEST_F(User, PaintMessagesComeUntilTheWindowIsPainted) {
+    const HWND window = Make("a", {0, 0, 10, 10}, WS_POPUP);
+    MSG message;
+    EXPECT_FALSE(PeekMessage(&message, window, 0, 0, PM_REMOVE));
+    ShowWindow(window, SW_SHOW);
+    for (bool again : {false, true}) {
+        for (int i = 0; i < 3; ++i) {
+            ASSERT_TRUE(PeekMessage(&message, window, 0, 0, PM_REMOVE)) << again << i;
+            EXPECT_EQ(message.message, static_cast<UINT>(WM_PAINT));
+        }
+        PostMessage(window, WM_USER, 0, 0);
+        ASSERT_TRUE(PeekMessage(&message, window, 0, 0, PM_REMOVE));
+        EXPECT_EQ(message.message, static_cast<UINT>(WM_USER));
+        if (again) {
+            UpdateWindow(window);  // the default procedure only notes that it is painted
+        } else {
+            PAINTSTRUCT paint;
+            const HDC dc = BeginPaint(window, &paint);
+            EXPECT_TRUE(dc && paint.hdc == dc && paint.rcPaint.right == 10);
+            EXPECT_TRUE(EndPaint(window, &paint));
+        }
+        EXPECT_FALSE(PeekMessage(&message, window, 0, 0, PM_REMOVE));
+        EXPECT_TRUE(InvalidateRect(window, nullptr, FALSE));
+    }
+}
+
+TEST(Desktop, HasTheSystemsWindowClasses) {
+    for (const char* name : {"STATIC", "Button", "edit"}) {
+        const HWND window = CreateWindow(name, "", WS_POPUP, 0, 0, 9, 9, nullptr, nullptr, nullptr, nullptr);
+        EXPECT_TRUE(DestroyWindow(window)) << name;
+        EXPECT_FALSE(UnregisterClass(name, nullptr));
+    }
+}
+
+TEST(Desktop, MessageBoxesAreAnsweredByTheirButtons) {
+    const struct {
+        UINT type;
+        int answer;
+    } cases[] = {
+        {MB_OK, IDOK},
+        {MB_OKCANCEL, IDOK},
+        {MB_YESNO | MB_ICONQUESTION, IDYES},
+        {MB_YESNO | MB_ICONQUESTION | MB_DEFBUTTON2, IDNO},
+        {MB_YESNOCANCEL | MB_DEFBUTTON3, IDCANCEL},
+        {MB_ABORTRETRYIGNORE, IDABORT},
+        {MB_RETRYCANCEL, IDRETRY},
+    };
+    for (const auto& row : cases) {
+        EXPECT_EQ(MessageBox(nullptr, "?", "Test", row.type), row.answer) << row.type;
+    }
+}
+
 // Paints a window's whole client area.
 void Paint(HWND window, COLORREF color) {
     const HDC dc = GetDC(window);

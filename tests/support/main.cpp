@@ -2,6 +2,8 @@
 #include <gtest/gtest.h>
 #include <sim.h>
 
+#include <filesystem>
+
 namespace {
 
 class OpenObjectCheck : public testing::EmptyTestEventListener {
@@ -16,7 +18,9 @@ class OpenObjectCheck : public testing::EmptyTestEventListener {
 
 }  // namespace
 
+// What a test writes goes with its machine.
 int main(int argc, char** argv) {
+    std::filesystem::current_path(Sim::MachineFolder());
     testing::InitGoogleTest(&argc, argv);
     testing::UnitTest::GetInstance()->listeners().Append(new OpenObjectCheck);
     return RUN_ALL_TESTS();
