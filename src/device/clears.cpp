@@ -261,7 +261,7 @@ static void BuildHwClearPacket(GLContext* context, const HwClear& clear) {
     uint32_t enable0 = 0, enable1 = ClearEnable1(context, clear.kind);
     SetBits(enable1, ENABLE1_STEREO, context->visual.stereoActive);
     if (clear.kind & ClearColorKind) {
-        if (masked && image[REG_COLOR_MASK] == 0xFF000000) {
+        if (masked && image[REG_COLOR_MASK] == 0xFF000000 && !context->visual.alphaBits) {
             return;
         }
         enable1 = (enable1 & ~depthMaskOn) | (masked ? colorMaskOn : 0u);

@@ -93,7 +93,6 @@ static void LightingRestored(GLContext* context) {
     }
     UpdateMaterialState(context, MaterialAll, MaterialAll);
     ColorMaterialChanged(context);
-    context->hw.dirty |= REG_DIRTY_MATERIAL;
 }
 
 static void ViewportRestored(GLContext* context) {

@@ -34,7 +34,7 @@ template void ClampColorUnit(float*, const GLint*);
 
 void UnscaleColor(const GLContext* context, float out[4], const float in[4]) {
     for (int i = 0; i < 4; ++i) {
-        out[i] = in[i] * context->colorScales.inverse[i];
+        out[i] = in[i] / context->colorScales.scale[i];  // the reciprocal would lose the last bit
     }
 }
 

@@ -92,17 +92,19 @@ void UpdateVertexNeedFlags(GLContext* context) {
     SetBits(needs, TnlNeedLocalViewer, model.localViewer);
     SetBits(needs, TnlNeedTwoSide, model.twoSide);
     SetBits(needs, TnlNeedSeparateSpecular, model.colorControl == GL_SEPARATE_SPECULAR_COLOR);
+    context->hw.dirty |= REG_DIRTY_NORMAL_MATRIX;  // it rescales
 }
 
 void ColorMaterialChanged(GLContext* context) {
     context->procs.pickColorMaterial(context);
     context->geometry.procs.colorMaterial(context);
+    context->hw.dirty |= REG_DIRTY_MATERIAL;
 }
 
 // What a capability needs beyond its bit and its marks.
 static void SwitchChanged(GLContext* context, GLenum cap, bool on) {
     switch (cap) {
-        case GL_COLOR_MATERIAL: context->hw.dirty |= REG_DIRTY_MATERIAL; [[fallthrough]];
+        case GL_COLOR_MATERIAL:
         case GL_LIGHTING:
             UpdateVertexNeedFlags(context);
             ColorMaterialChanged(context);

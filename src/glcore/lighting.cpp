@@ -222,6 +222,7 @@ void APIENTRY ExecColorMaterial(GLenum face, GLenum mode) {
     context->state.lighting.colorMaterialMode = mode;
     if (context->state.enable.bits & EnableColorMaterial) {
         ColorMaterialChanged(context);
+        MarkDirty(context, DIRTY_LIGHTING);
     }
 }
 

@@ -64,8 +64,14 @@ static void ModelViewChanged(GLContext* context) {
 }
 
 static void ProjectionChanged(GLContext* context) {
-    context->matrices.projection.top->projectionSequence = ++context->matrices.lastProjectionSequence;
+    MatrixState& matrices = context->matrices;
+    matrices.projection.top->projectionSequence = ++matrices.lastProjectionSequence;
     CombineWithProjection(context);
+    const bool isParallel = matrices.projection.top->matrix.m[11] == 0;
+    if (isParallel != matrices.isParallel && context->state.enable.bits & EnableFog) {
+        MarkDirty(context, DIRTY_FOG);  // the kind of fog depends on it
+    }
+    matrices.isParallel = isParallel;
     context->hw.generatedCodeDirty |= TnlDirtyProjection;
 }
 

@@ -14,7 +14,8 @@ public:
         TruncatedFloats,  // as an integer cut off
         IntValues,
         BoolValues,
-        ColorValues,  // -1 to 1 onto the range of an integer
+        ColorValues,   // -1 to 1 onto the range of an integer
+        ScaledColors,  // the same, and floats as they were set
     };
 
     // Each takes the values and answers true, so that a query is one line.
@@ -24,10 +25,11 @@ public:
     bool Color(const float* values, int count = 4) { return SetFloats(ColorValues, values, count); }
     // A colour kept in colour-buffer units.
     bool UnscaledColor(const GLContext* context, const float* values) {
-        kind = ColorValues;
+        kind = ScaledColors;
         count = 4;
         for (int i = 0; i < 4; ++i) {
             reals[i] = double(values[i]) * context->colorScales.inverse[i];
+            reals[i + 4] = values[i] / context->colorScales.scale[i];
         }
         return true;
     }
@@ -78,11 +80,11 @@ private:
             return isInteger ? ints[i] != 0 : reals[i] != 0;
         } else if constexpr (std::is_same_v<T, GLint>) {
             return isInteger                 ? ints[i]
-                   : kind == ColorValues     ? UnitToInt(reals[i])
+                   : kind >= ColorValues     ? UnitToInt(reals[i])
                    : kind == TruncatedFloats ? Truncate<GLint>(reals[i])
                                              : Round<GLint>(reals[i]);
         } else {
-            return isInteger ? T(ints[i]) : T(float(reals[i]));
+            return isInteger ? T(ints[i]) : T(float(reals[kind == ScaledColors ? i + 4 : i]));
         }
     }
 

@@ -42,6 +42,7 @@ struct MatrixStack {
 struct MatrixState {
     MatrixStack modelView, projection, texture[MaxTextureUnits], color, program[MaxProgramMatrices];
     uint64_t lastProjectionSequence;
+    bool isParallel;  // the projection has no perspective
 };
 
 // ---- Attribute groups ----------------------------------------------------------------------------------------------

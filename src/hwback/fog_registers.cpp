@@ -19,16 +19,21 @@ static uint32_t FloatToFog18(float value) {
 
 enum FogForm : uint32_t { FogByVertex = 4u << 24, FogLinear = 5u << 24, FogExp = 6u << 24, FogExp2 = 7u << 24 };
 
+// Farther ranges don't fit into the chip's numbers.
+static bool FogIsLinearByPixel(const FogState& fog) {
+    return fog.mode == GL_LINEAR && fog.end - fog.start <= 1023 && fog.end <= 4095;
+}
+
 static void BuildPixelFogRegs(GLContext* context) {
     const FogState& fog = context->state.fog;
     RegisterImage& image = context->hw.built;
     uint32_t form = fog.mode == GL_EXP2 ? FogExp2 : FogExp;
     float coefficient = fog.density;
-    if (fog.mode == GL_LINEAR && fog.end - fog.start <= 1023 && fog.end <= 4095) {
+    if (FogIsLinearByPixel(fog)) {
         form = FogLinear;
         image[REG_FOG1] = uint32_t(FloatToFixed(fog.end, 6));
         image[REG_FOG2] = uint32_t(FloatToFixed(fog.linearScale, 10));
-    } else if (fog.mode == GL_LINEAR) {  // too far for the chip's numbers: an exponential one comes near
+    } else if (fog.mode == GL_LINEAR) {  // an exponential one comes near
         coefficient = fog.start > 0.333f * fog.end ? 0 : 1.902f * fog.linearScale;
     }
     if (form != FogLinear) {
@@ -74,9 +79,15 @@ static void BuildVertexFogRegs(GLContext* context) {
     }
 }
 
+// Whether the chip's 10 fraction bits are too few for how fast linear fog thickens.
+static bool RoundsSlopeAway(const FogState& fog) {
+    const float slope = fog.linearScale, stored = std::ldexp(float(FloatToFixed(slope, 10)), -10);
+    return FogIsLinearByPixel(fog) && std::abs(stored - slope) > 0.02f * std::abs(slope);
+}
+
 // Whether fog for each pixel is out of reach: the chip takes the distance from the perspective division.
-static bool LacksPixelDistance(const GLContext* context) {
-    return context->state.fog.coordinateSource == GL_FOG_COORDINATE || AnyUnitOfKind(context, KindProjective) ||
+static bool LacksPixelFog(const GLContext* context) {
+    return RoundsSlopeAway(context->state.fog) || context->state.fog.coordinateSource == GL_FOG_COORDINATE || AnyUnitOfKind(context, KindProjective) ||
            context->matrices.projection.top->matrix.m[11] == 0;
 }
 
@@ -89,7 +100,7 @@ void ValidateHwFog(GLContext* context) {
         SetBits(hw.built[REG_LIGHT_CTL0], 0xF0000, false);
         return;
     }
-    if (validation.rasterModes & RMF_FRAGMENT_FOG && LacksPixelDistance(context)) {
+    if (validation.rasterModes & RMF_FRAGMENT_FOG && LacksPixelFog(context)) {
         validation.rasterModes =
             (validation.rasterModes & ~uint32_t(RMF_FRAGMENT_FOG)) | RMF_VERTEX_FOG | RMF_INTERP_COLOR;
     }

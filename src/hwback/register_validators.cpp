@@ -122,8 +122,7 @@ void ValidateHwBlendState(GLContext* context) {
     SetBits(hw.built[REG_ENABLE0], ENABLE0_BLEND, on);
     hw.built[REG_BLEND_0] = 0x100000;
     if (!on) {
-        hw.sent[REG_BLEND_0] = 0x100000;
-        return;
+        return CommitRegister(context, REG_BLEND_0, REG_DIRTY_BLEND);
     }
     const ColorBufferState& state = context->state.colorBuffer;
     hw.built[REG_BLEND_0] |= BlendEquationCode(state.blendEquation) << 24 |
@@ -162,6 +161,8 @@ void ValidateHwCullFace(GLContext* context) {
     }
     SetBits(hw.built[REG_ENABLE0], ENABLE0_CULL, on);
     SetBits(hw.built[REG_TNL_CTL1], TNL_CTL1_KEEP_ALL_FACES, !on);
+    CommitRegister(context, REG_ENABLE0, REG_DIRTY_ENABLE0);
+    CommitRegister(context, REG_TNL_CTL1, REG_DIRTY_TNL_CTL1);
     if (context->state.lighting.model.twoSide) {
         context->validation.dirtyGroups |= DIRTY_LIGHTING;
     }

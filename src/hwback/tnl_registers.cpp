@@ -1,5 +1,7 @@
 #include "hwback/tnl_registers.h"
 
+#include <algorithm>
+
 #include "device/device.h"
 #include "glcore/glcore.h"
 #include "hwback/hwback.h"
@@ -105,7 +107,7 @@ static void SendMaterial(GLContext* context, uint32_t block, const MaterialParam
         for (uint32_t channel = 0; channel < 3; ++channel) {
             send(block + i * 16 + channel * 4, FloatBits(color[channel] * 255));
         }
-        send(block + i * 16 + 12, Truncate<uint32_t>(color[3] * 255) & 0xFF);
+        send(block + i * 16 + 12, Truncate<uint32_t>(std::clamp(color[3], 0.0f, 1.0f) * 255));
     }
     send(block + 64, FloatBits(material.shininess));
 }

@@ -43,10 +43,11 @@ void SetModelView(int value) {
 constexpr GLenum Actions[] = {GL_KEEP, GL_ZERO, GL_REPLACE, GL_INCR, GL_DECR, GL_INVERT};
 constexpr GLenum Factors[] = {GL_ZERO, GL_ONE, GL_SRC_ALPHA, GL_ONE_MINUS_SRC_ALPHA};
 
-const struct {
+struct Setting {
     int count;  // of values
     void (*set)(int value);
-} Settings[] = {
+};
+const Setting Settings[] = {
     {2, SetProjection},
     {3, SetModelView},
     {2, [](int v) { v ? glViewport(5, 10, 40, 50) : glViewport(0, 0, 64, 64); }},
@@ -63,9 +64,12 @@ const struct {
     {9, [](int v) { SetMaterial(GL_BACK, GL_EMISSION, v); }},
     {9, [](int v) { SetMaterial(GL_FRONT_AND_BACK, GL_DIFFUSE, v); }},
     {2, [](int v) { Switch(GL_NORMALIZE, v); }},
+    {2, [](int v) { Switch(GL_RESCALE_NORMAL_EXT, v); }},
     {2, [](int v) { glFrontFace(v ? GL_CW : GL_CCW); }},
     {2, [](int v) { Switch(GL_CULL_FACE, v); }},
-    {2, [](int v) { glCullFace(v ? GL_FRONT : GL_BACK); }},
+    {3, [](int v) { glCullFace(v == 2 ? GL_FRONT_AND_BACK
+                               : v    ? GL_FRONT
+                                      : GL_BACK); }},
     {3, [](int v) { glPolygonMode(GL_FRONT_AND_BACK, GL_FILL - GLenum(v)); }},
     {2, [](int v) { Switch(GL_DEPTH_TEST, v); }},
     {2, [](int v) { glDepthFunc(v ? GL_GREATER : GL_LESS); }},
@@ -84,7 +88,18 @@ const struct {
     {2, [](int v) { glPolygonOffset(1, v ? -500 : 500); }},
     {2, [](int v) { Switch(GL_COLOR_SUM_EXT, v); }},
     {2, [](int v) { Switch(GL_POINT_SMOOTH, v); }},
+    {2, [](int v) { Switch(GL_COLOR_LOGIC_OP, v); }},
+    {3, [](int v) { glLogicOp(GL_COPY + GLenum(v)); }},
     {2, [](int v) { Switch(GL_CLIP_PLANE0, v); }},  // out of the chip's reach
+};
+// What leaves a trace: in other state, or in pixels that a clear spares.
+const Setting Tracing[] = {
+    {8, [](int v) { glColorMask(!(v & 1), !(v & 2), !(v & 4), 1); }},
+    {2, [](int v) { Switch(GL_SCISSOR_TEST, v); }},
+    {3, [](int v) { glScissor(v * 10, v * 7, 40, 50); }},
+    {2, [](int v) { Switch(GL_COLOR_MATERIAL, v); }},
+    {4, [](int v) { glColorMaterial(v & 1 ? GL_FRONT : GL_FRONT_AND_BACK, v & 2 ? GL_EMISSION : GL_DIFFUSE); }},
+    {3, [](int v) { glColor4f(0.5f * float(v), 0.4f, 0.9f, 0.7f); }},
 };
 using State = std::vector<int>;
 
@@ -123,6 +138,45 @@ protected:
     std::mt19937 random{1};
 };
 FOR_EACH_CHIP(StateWalk);
+
+// One setting changes before each primitive. `remake`: everything else changes too, and comes back.
+Picture DrawStepwise(unsigned seed, bool remake) {
+    TestWindow window({.client = {0, 0, 64, 64}});
+    std::mt19937 random(seed), others(seed);
+    const auto change = [](std::mt19937& source, const Setting& setting) {
+        setting.set(int(source() % unsigned(setting.count)));
+    };
+    SetProjection(0);
+    SetModelView(0);
+    Switch(GL_STENCIL_TEST, 1);  // the first use rounds the depths
+    Switch(GL_STENCIL_TEST, 0);
+    glClearColor(0.1f, 0.3f, 0.2f, 1);
+    glClear(GL_COLOR_BUFFER_BIT | GL_DEPTH_BUFFER_BIT | GL_STENCIL_BUFFER_BIT);
+    for (int step = 0; step < 40; ++step) {
+        change(random, random() % 4 ? Settings[random() % std::size(Settings)] : Tracing[random() % std::size(Tracing)]);
+        if (remake) {
+            glPushAttrib(GL_ALL_ATTRIB_BITS);
+            for (size_t i = 2; i < std::size(Settings); ++i) {  // without the matrices
+                change(others, Settings[i]);
+            }
+            glPopAttrib();
+        }
+        glBegin(GLenum(random() % (GL_POLYGON + 1)));
+        for (int i = 0; i < 6; ++i) {
+            const auto number = [&] { return float(random() % 2001) / 1000 - 1; };
+            glNormal3f(number(), number(), 1);
+            glVertex3f(1.8f * number(), 1.8f * number(), number());
+        }
+        glEnd();
+    }
+    return DrawnPicture();
+}
+
+TEST_P(StateWalk, TakesUpEachChangeByItself) {
+    for (unsigned seed = 0; seed < 40; ++seed) {
+        ASSERT_TRUE(DrawStepwise(seed, false) == DrawStepwise(seed, true)) << "seed " << seed;
+    }
+}
 
 TEST_P(StateWalk, EndsInThePictureOfItsLastState) {
     for (int walk = 0; walk < 100; ++walk) {
