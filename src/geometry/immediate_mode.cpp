@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "device/device.h"
+#include "geometry/geometry.h"
 #include "geometry/immediate_batch.h"
 #include "geometry/primitives.h"
 #include "glcore/glcore.h"

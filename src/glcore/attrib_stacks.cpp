@@ -70,7 +70,7 @@ static void PointRestored(GLContext* context) {
 
 static void TransformRestored(GLContext* context) {
     UpdateVertexNeedFlags(context);
-    context->hw.generatedCodeDirty |= TnlDirtyClipPlanes;
+    context->hw.tnlDirtyBits |= TnlDirtyClipPlanes;
 }
 
 static void ScissorRestored(GLContext* context) {

@@ -129,7 +129,7 @@ static void SwitchChanged(GLContext* context, GLenum cap, bool on) {
         case GL_SCISSOR_TEST: context->procs.applyScissor(context); break;
         default:
             if (cap - GL_CLIP_PLANE0 < GLenum(MaxClipPlanes)) {
-                context->hw.generatedCodeDirty |= TnlDirtyClipPlanes;
+                context->hw.tnlDirtyBits |= TnlDirtyClipPlanes;
             }
     }
 }

@@ -60,7 +60,7 @@ void ValidateHwState(GLContext* context) {
     TakeUpNewBuffers(context);
     HwState& hw = context->hw;
     ValidationState& validation = context->validation;
-    hw.generatedCodeDirty |= validation.dirtyGroups;
+    hw.tnlDirtyBits |= validation.dirtyGroups;
     if (validation.dirtyGroups & ~uint32_t(DIRTY_TRANSFORM)) {
         ChooseTransform(context);
     }

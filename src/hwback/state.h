@@ -39,6 +39,7 @@ enum TnlDirtyBit : uint32_t {
     TnlDirtyProjection = 0x400,
     TnlDirtyViewport = 0x10000,
     TnlDirtyClipPlanes = 0x40000,
+    TnlDirtyColorMaterial = 0x180000,
     TnlDirtyModelView = 0x200000,
 };
 
@@ -92,7 +93,9 @@ struct HwState {
     uint8_t fallback[PrimCodeCount];  // nonzero: the software draws primitives of this code
     bool swPathsActive;               // some class is drawn by software: derived lighting values are kept
     uint32_t tnlNeeds;                // TnlNeedFlag
-    uint32_t generatedCodeDirty;      // TnlDirtyBits
+    // What the generated code has to take up anew before a batch.
+    uint32_t tnlDirtyBits;    // the state groups that were validated, and TnlDirtyBits
+    uint32_t tnlHwDirtyBits;  // RegDirtyBits of the primitives that the transform batch began
 
     bool softwareTnl;    // the driver transforms, not the chip
     bool reopenRequest;  // the next primitive can't go on with the open packet

@@ -136,7 +136,7 @@ static Value Execute(const ProgramInstruction& instruction, const float (*regist
     }
 }
 
-void RunProgram(const ProgramInstruction* instruction, float (*registers)[4]) {
+static void RunProgram(const ProgramInstruction* instruction, float (*registers)[4]) {
     for (; instruction->opcode != OpEnd; ++instruction) {
         Store(*instruction, registers, Execute(*instruction, registers));
     }
