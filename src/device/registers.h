@@ -157,6 +157,17 @@ enum LightControlBit : uint32_t {
     LIGHT_CTL0_FOG_LINEAR = 0xC0000,
 };
 
+// Layouts of texels, in the top byte of a texture unit's size word.
+enum TexelCode : uint32_t {
+    TEXEL_DXT1 = 0x19000000,
+    TEXEL_DXT3 = 0x1A000000,
+    TEXEL_DXT5 = 0x1B000000,
+    TEXEL_XRGB1555 = 0x60000000,
+    TEXEL_ARGB4444 = 0x63000000,
+    TEXEL_ARGB8888 = 0x73000000,
+    TEXEL_XRGB8888 = 0x74000000,
+};
+
 // Headers of the command stream.
 constexpr uint32_t RegWriteHeader = 0x36800000;  // | register; one value follows
 constexpr uint32_t VertexPacketHeader = 0xB68A0000;

@@ -115,11 +115,11 @@ Color SeedColor(const WorkingBlock& block) {
     return seed;
 }
 
-// Two ends of a block's colours, and for each texel the nearest of the four colours from one to the other.
+// Two ends of a block's colours, and how well the four colours from one to the other fit.
 struct ColorFit {
     Color first, last;
     int error;
-    Ints indexes[BlockTexels / 4];
+    Ints matches[BlockTexels / 4];  // for each texel four times the distance of its nearest colour, plus its index
 };
 
 ColorFit FitColors(const WorkingBlock& block, Color first, Color last) {
@@ -129,16 +129,14 @@ ColorFit FitColors(const WorkingBlock& block, Color first, Color last) {
     };
     const Color palette[] = {first, last, between(2, 1), between(1, 2)};
     ColorFit fit = {first, last, 0, {}};
-    for (int i = 0; i < BlockTexels / 4; ++i) {
-        Ints nearest = Distances(block, i * 4, palette[0]);
-        for (int index = 1; index < 4; ++index) {
-            const Ints distances = Distances(block, i * 4, palette[index]);
-            const Ints closer = distances < nearest;
-            nearest = closer ? distances : nearest;
-            fit.indexes[i] = closer ? Ints{} + index : fit.indexes[i];
+    for (int index = 0; index < 4; ++index) {
+        for (int i = 0; i < BlockTexels / 4; ++i) {
+            const Ints match = Distances(block, i * 4, palette[index]) * 4 + index;
+            // Both fit into 16 bits.
+            fit.matches[i] = index ? Ints(_mm_min_epi16(__m128i(fit.matches[i]), __m128i(match))) : match;
         }
-        fit.error += Sum(nearest);
     }
+    fit.error = Sum((fit.matches[0] >> 2) + (fit.matches[1] >> 2) + (fit.matches[2] >> 2) + (fit.matches[3] >> 2));
     return fit;
 }
 
@@ -173,7 +171,7 @@ void EncodeColorBlock(uint8_t* out, const WorkingBlock& block) {
     const uint16_t ends[] = {StoredColor(best.first), StoredColor(best.last)};
     memcpy(out, ends, sizeof ends);
     for (int row = 0; row < 4; ++row) {
-        const Ints indexes = best.indexes[row];
+        const Ints indexes = best.matches[row] & 3;
         out[4 + row] = uint8_t(indexes[0] | indexes[1] << 2 | indexes[2] << 4 | indexes[3] << 6);
     }
 }
