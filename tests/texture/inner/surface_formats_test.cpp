@@ -15,6 +15,32 @@ TextureLevel Level(Bytes& texels, int width, int height, int depth = 1) {
     return {.data = texels.data(), .width = width, .height = height, .depth = depth};
 }
 
+TEST(TexelFormats, FollowTheInternalFormat) {
+    struct Row {
+        GLenum internalFormat, baseFormat;
+        TexelFormat id;
+    };
+    for (const Row& row :
+         {Row{2, GL_LUMINANCE_ALPHA, FormatLuminanceAlpha8}, Row{3, GL_RGB, FormatRgb8},
+          Row{GL_RGB, GL_RGB, FormatXrgb1555}, Row{GL_RGB8, GL_RGB, FormatRgb8}, Row{GL_RGBA, GL_RGBA, FormatRgba8},
+          Row{GL_RGBA4, GL_RGBA, FormatArgb4444}, Row{GL_RGB5_A1, GL_RGBA, FormatRgba8},
+          Row{GL_INTENSITY16, GL_INTENSITY, FormatIntensity8}, Row{GL_COLOR_INDEX8_EXT, GL_COLOR_INDEX, FormatIndex8},
+          Row{GL_COLOR_INDEX12_EXT, GL_COLOR_INDEX, FormatIndex16}, Row{GL_COMPRESSED_RGB, GL_RGB, FormatRgb8},
+          Row{GL_COMPRESSED_RGBA_S3TC_DXT1_EXT, GL_COMPRESSED_RGBA, FormatDxt1},
+          Row{GL_DEPTH_COMPONENT24, GL_DEPTH_COMPONENT, FormatDepth24}}) {
+        GLenum baseFormat = 0;
+        const TexelFormatDesc* format = ChooseTexelFormat(row.internalFormat, &baseFormat);
+        ASSERT_TRUE(format) << std::hex << row.internalFormat;
+        EXPECT_EQ(format->id, row.id) << std::hex << row.internalFormat;
+        EXPECT_EQ(baseFormat, row.baseFormat) << std::hex << row.internalFormat;
+    }
+    GLenum baseFormat = 7;
+    for (GLenum none : {0, 5, GL_RGB_S3TC, GL_RGBA_S3TC, 0x804E}) {  // the last asks for two bits a component
+        EXPECT_FALSE(ChooseTexelFormat(none, &baseFormat)) << std::hex << none;
+    }
+    EXPECT_EQ(baseFormat, GLenum(7));
+}
+
 TEST(SurfaceFormats, EveryTexelAsTheChipReadsIt) {
     Bytes entries = {0x10, 0x20, 0x30, 0x40, 0x50, 0x60, 0x70, 0x80};
     auto palette = [&entries](GLenum baseFormat, int width) {
