@@ -16,12 +16,7 @@ void UpdatePolygonStippleTexture(GLContext*) {}
 void CreateSmoothPointTexture(GLContext*) {}
 
 void TransformLightsToObject(GLContext*) {}
-void PickClipInterpProcs(GLContext*) {}
 void ValidateVertexArrays(GLContext*) {}
-void LazyRenderPoint(GLContext*, Vertex*) {}
-void LazyRenderLine(GLContext*, Vertex*, Vertex*) {}
-void LazyRenderTriangle(GLContext*, Vertex*, Vertex*, Vertex*) {}
-void ClipTriangle(GLContext*, Vertex*, Vertex*, Vertex*, uint32_t) {}
 
 void SampleNearest1D(const TextureObject*, const TextureLevel*, float, float, float, TexelBytes*) {}
 void SampleNearest2D(const TextureObject*, const TextureLevel*, float, float, float, TexelBytes*) {}

@@ -68,13 +68,7 @@ void ClipTestLineFlat(GLContext*, Vertex*, Vertex*);
 void ClipTestLineSmooth(GLContext*, Vertex*, Vertex*);
 void ClipAndRenderLine(GLContext*, Vertex*, Vertex*);
 void ClipTriangle(GLContext*, Vertex*, Vertex*, Vertex*, uint32_t clipCode);
-void PickClipInterpProcs(GLContext* context);
 void PickBatchProcs(GLContext* context);
-
-// First-call procedures: they put the real one in place and hand the primitive on.
-void LazyRenderPoint(GLContext*, Vertex*);
-void LazyRenderLine(GLContext*, Vertex*, Vertex*);
-void LazyRenderTriangle(GLContext*, Vertex*, Vertex*, Vertex*);
 
 void FeedbackPoint(GLContext*, Vertex*);
 void FeedbackLine(GLContext*, Vertex*, Vertex*);

@@ -65,10 +65,26 @@ static void DrawRestOfBatch(GLContext* context) {
     batch.count = 0;
 }
 
+// The materials are about to change: lights the vertices that have the old ones.
+static void LightRecords(GLContext* context) {
+    ImmediateBatch& batch = context->geometry.batch;
+    const NeedMasks& needs = context->geometry.needs;
+    for (int i = 0; i < batch.count; ++i) {
+        FinishVertex(context, &batch.records[i], needs.front | needs.back);
+    }
+}
+
+static bool DriverTransforms(const GLContext* context) {
+    return context->hw.softwareTnl || context->hw.fallback[int(PrimPoints) + ClassOfMode(context->geometry.mode)];
+}
+
 void FlushImmediateBatch(GLContext* context) {
     ImmediateBatch& batch = context->geometry.batch;
     if (batch.form == BatchForm::Closed || !(context->state.enable.bits & EnableLighting)) {
         return;
+    }
+    if (DriverTransforms(context)) {
+        return LightRecords(context);
     }
     if (batch.form >= BatchForm::Direct) {
         MarkDirectBatchStale(context);
@@ -150,6 +166,12 @@ static void NoteColorChange(GLContext* context) {
     context->geometry.batch.colorChanged = true;
 }
 
+// Materials track the colour, and each vertex is lit with its own.
+static void ChangeTrackedColor(GLContext* context) {
+    LightRecords(context);
+    context->geometry.batch.colorMaterial(context);
+}
+
 void APIENTRY ExecBegin(GLenum mode) {
     GLContext* context = GetContextOutsideBegin();
     if (!context) {
@@ -172,11 +194,13 @@ void APIENTRY ExecBegin(GLenum mode) {
     batch.split = false;
     batch.count = 0;
     geometry.lineStarted = false;
-    if (!context->hw.softwareTnl && !context->hw.fallback[int(PrimPoints) + ClassOfMode(mode)]) {
+    batch.colorMaterial = geometry.procs.colorMaterial;
+    batch.colorChanged = false;
+    if (!DriverTransforms(context)) {
         // The chip takes the packed colour; what else follows the current colour can wait for the last one.
-        batch.colorMaterial = geometry.procs.colorMaterial;
-        batch.colorChanged = false;
         geometry.procs.colorMaterial = NoteColorChange;
+    } else if (context->state.enable.bits & EnableColorMaterial) {
+        geometry.procs.colorMaterial = ChangeTrackedColor;
     }
     if (context->hw.directAllowed) {
         OpenDirectBatch(context);

@@ -66,10 +66,6 @@ using LineProc = void (*)(GLContext*, Vertex*, Vertex*);
 using TriangleProc = void (*)(GLContext*, Vertex*, Vertex*, Vertex*);
 using ClipTriangleProc = void (*)(GLContext*, Vertex*, Vertex*, Vertex*, uint32_t clipCode);
 using PolygonProc = void (*)(GLContext*, Vertex* first, int count);
-using ClipInterpProc = void (*)(Vertex* result, const Vertex* outside, const Vertex* inside, float t);
-
-// One kind of primitive: the public slot may hold the lazy procedure, which puts the real one there at its first call.
-template <class Proc> struct PrimitiveSlot { Proc proc, real, lazy; };
 
 // The procedures that the current state needs for vertices and primitives.
 struct GeometryProcs {
@@ -80,13 +76,12 @@ struct GeometryProcs {
     VertexProc texCoords;
     float (*fogFactor)(GLContext*, const Vertex*);
 
-    PrimitiveSlot<PointProc> point;
-    PrimitiveSlot<LineProc> line;
-    PrimitiveSlot<TriangleProc> triangle;
+    PointProc point;
+    LineProc line;
+    TriangleProc triangle;
     LineProc clipLine;
     ClipTriangleProc clipTriangle;
     PolygonProc polygon;
-    ClipInterpProc polygonClipInterp, lineClipInterp;
 
     void (*render[10])(GLContext*, Vertex* first, int count);  // by GL mode: draws a run of records
 

@@ -45,7 +45,6 @@ static void InstallSoftwareProcs(GLContext* context) {
         .pickBitmap = PickBitmapProc,
         .pickPixels = PickPixelProcs,
         .pickShadeModel = PickShadeModelProcs,
-        .pickClipInterp = PickClipInterpProcs,
         .pickDrawBuffer = PickDrawBufferProcs,
         .pickFragmentStore = PickFragmentStoreProcs,
         .pickSpans = PickSpanProcs,

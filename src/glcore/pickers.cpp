@@ -7,11 +7,6 @@
 #include "swrast/swrast.h"
 #include "texture/texture.h"
 
-// Puts the real procedure behind the one that completes the choice at its first call.
-template <class Proc> static void InstallLazily(PrimitiveSlot<Proc>& slot, Proc real, Proc lazy) {
-    slot = {.proc = lazy, .real = real, .lazy = lazy};
-}
-
 // ---- Vertices ------------------------------------------------------------------------------------------------------
 
 void PickProjectProcs(GLContext* context) {
@@ -117,7 +112,7 @@ static PointProc FindPointProc(const GLContext* context) {
 
 void PickPointProcs(GLContext* context) {
     context->raster.procs.trianglePoints = SwRenderTrianglePoints;
-    InstallLazily<PointProc>(context->geometry.procs.point, FindPointProc(context), LazyRenderPoint);
+    context->geometry.procs.point = FindPointProc(context);
 }
 
 // ---- Triangles -----------------------------------------------------------------------------------------------------
@@ -156,7 +151,7 @@ void PickTriangleProcs(GLContext* context) {
     DeriveFacing(context);
     RasterProcs& raster = context->raster.procs;
     raster.fill = context->state.enable.bits & EnablePolygonSmooth ? SwFillTriangleAntialiased : SwFillTriangle;
-    InstallLazily<TriangleProc>(context->geometry.procs.triangle, FindTriangleProc(context), LazyRenderTriangle);
+    context->geometry.procs.triangle = FindTriangleProc(context);
 }
 
 // ---- Textures ------------------------------------------------------------------------------------------------------

@@ -265,8 +265,9 @@ static float Quantize(float value, const float range[2], float granularity) {
     return range[0] + int((value - range[0]) / granularity + 0.5f) * granularity;
 }
 
+// In whole pixels; no window is larger than the largest.
 static int32_t IntegerSize(float value) {
-    return std::max(1, Truncate<int32_t>(value + 0.5f));
+    return std::clamp(Truncate<int32_t>(value + 0.5f), 1, 4096);
 }
 
 void APIENTRY ExecPointSize(GLfloat size) {

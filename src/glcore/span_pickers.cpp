@@ -175,7 +175,7 @@ void PickLineProcs(GLContext* context) {
         }
     }
     raster.triangleEdges = SwRenderTriangleEdges;
-    context->geometry.procs.line = {.proc = LazyRenderLine, .real = real, .lazy = LazyRenderLine};
+    context->geometry.procs.line = real;
 }
 
 // ---- Buffers -------------------------------------------------------------------------------------------------------

@@ -226,7 +226,6 @@ void ValidateAndPickProcs(GLContext* context) {
         procs.pickTexGen(context);
         procs.pickBlend(context);
         procs.pickFog(context);
-        procs.pickClipInterp(context);
         procs.pickShadeModel(context);
         procs.pickBitmap(context);
     }

@@ -98,7 +98,6 @@ static void SetBufferBaseOffset(GLContext* context, bool toFront) {
     }
     const bool moved = hw.vertexXOffset != float(offset);
     hw.vertexXOffset = float(offset);
-    hw.vertexXBias = 6144.5f - float(offset);
     if (moved) {
         ClipToClipBox(context);
     }

@@ -2,6 +2,7 @@
 #include <algorithm>
 
 #include "device/device.h"
+#include "glcore/glcore.h"
 #include "hwback/hwback.h"
 #include "hwback/validators.h"
 
@@ -25,13 +26,18 @@ static bool EmulationLacksUnit(const GLContext* context) {
     return context->hw.emulationUnitOn && context->textures.activeCount == (ChipFamily == 2048 ? 4 : 2);
 }
 
+// What only the processor draws.
+static bool NeedsProcessor(const GLContext* context) {
+    return HasMode(context, RMF_TEXTURE) || context->state.colorBuffer.drawBuffer == GL_FRONT_AND_BACK;
+}
+
 void ChooseHwPrimFallback(GLContext* context) {
     HwState& hw = context->hw;
     const bool volumes = ChipFamily == 1024 && AnyUnitOfKind(context, KindVolume | KindCube);
     const bool unable =
         StencilOutOfReach(context) || context->renderMode != GL_RENDER || volumes || EmulationLacksUnit(context);
-    const bool all =
-        !ChipDraws(context) || BuffersMissing(context) || (unable && !(context->appPatchFlags & PatchNoFallback));
+    const bool all = !ChipDraws(context) || BuffersMissing(context) || NeedsProcessor(context) ||
+                     (unable && !(context->appPatchFlags & PatchNoFallback));
     std::fill_n(hw.fallback, PrimCodeCount, uint8_t(all));
     const bool conformance = context->applicationId == AppConformTest && !(context->appPatchFlags & PatchNoFallback);
     uint32_t& modes = context->validation.rasterModes;
@@ -42,6 +48,18 @@ void ChooseHwPrimFallback(GLContext* context) {
     }
     if (conformance && modes & RMF_LINE_STIPPLE) {
         hw.fallback[PrimLines] = true;
+    }
+    const PolygonState& polygon = context->state.polygon;
+    hw.fallback[PrimPoints] |= uint8_t(hw.softwareTnl && context->state.enable.bits & EnablePointSmooth);
+    hw.fallback[PrimLines] |= uint8_t(ChipFamily < 2048 && HasMode(context, RMF_LINE_STIPPLE));
+    hw.fallback[PrimTriangles] |= uint8_t(HasMode(context, RMF_POLYGON_STIPPLE));
+    if (hw.fallback[PrimTriangles]) {  // of which the chip makes what is larger than a pixel
+        hw.fallback[PrimPoints] |= uint8_t(context->state.point.integerSize != 1);
+        hw.fallback[PrimLines] |= uint8_t(context->state.line.integerWidth != 1);
+    }
+    if ((polygon.frontMode != GL_FILL || polygon.backMode != GL_FILL) &&
+        (hw.fallback[PrimPoints] || hw.fallback[PrimLines])) {  // outlines and corners belong to their faces
+        std::fill_n(hw.fallback, PrimCodeCount, uint8_t(true));
     }
     const bool software =
         hw.softwareTnl || hw.fallback[PrimPoints] || hw.fallback[PrimLines] || hw.fallback[PrimTriangles];

@@ -32,10 +32,7 @@ static int SetsOf(const GLContext* context, bool extra) {
     return std::min(context->textures.activeCount + (extra ? 1 : 0), 3);
 }
 
-template <class Proc> static Proc PickEmitter(GLContext* context, PrimClass primClass, bool extraSet,
-                                              HwEmitter<Proc> (*find)(const GLContext*, HwVertexContent, int, bool)) {
-    const HwEmitter<Proc> emitter =
-        find(context, HwContentOf(context), SetsOf(context, extraSet), NeedsGeneralLayout(context));
+template <class Proc> static Proc TakeUp(GLContext* context, PrimClass primClass, const HwEmitter<Proc>& emitter) {
     VertexFormatDesc& format = context->hw.formats[primClass];
     if (memcmp(&format, &emitter.format, sizeof format) != 0) {
         format = emitter.format;
@@ -44,8 +41,10 @@ template <class Proc> static Proc PickEmitter(GLContext* context, PrimClass prim
     return emitter.emit;
 }
 
-template <class Proc> static void Install(PrimitiveSlot<Proc>& slot, Proc proc) {
-    slot.proc = slot.real = proc;
+template <class Proc> static Proc PickEmitter(GLContext* context, PrimClass primClass, bool extraSet,
+                                              HwEmitter<Proc> (*find)(const GLContext*, HwVertexContent, int, bool)) {
+    return TakeUp(context, primClass,
+                  find(context, HwContentOf(context), SetsOf(context, extraSet), NeedsGeneralLayout(context)));
 }
 
 static void SetSetupWord(GLContext* context, PrimClass primClass, uint32_t word) {
@@ -60,6 +59,11 @@ static void PutRenderProcs(GLContext* context, GLenum first, GLenum last, const 
 
 // Nothing draws the mode.
 static constexpr RenderProc NoRenderProcs[10] = {Nop, Nop, Nop, Nop, Nop, Nop, Nop, Nop, Nop, Nop};
+
+// Whether the driver transforms a class: for the chip, or for the processor, which then draws it too.
+static bool DriverTransforms(const GLContext* context, PrimClass primClass) {
+    return context->hw.softwareTnl || context->hw.fallback[int(PrimPoints) + primClass];
+}
 
 // ---- Points --------------------------------------------------------------------------------------------------------
 
@@ -77,18 +81,30 @@ static void BuildPointParams(GLContext* context) {
     hw.dirty |= REG_DIRTY_POINT_PARAM;
 }
 
+static void PickWindowPoints(GLContext* context) {
+    if (ChipFamily == 2048) {
+        BuildPointParams(context);
+    }
+    context->hw.emitPoint = TakeUp(context, ClassPoints, FindPointEmitterSw(context));
+    context->geometry.procs.point = ChooseWindowPoint(context);
+    SetSetupWord(context, ClassPoints, 0x10000020);
+}
+
 void PickHwPointProcs(GLContext* context) {
     HwState& hw = context->hw;
-    if (hw.fallback[PrimPoints] || hw.softwareTnl) {
+    if (DriverTransforms(context, ClassPoints)) {
         PickPointProcs(context);
-        PutRenderProcs(context, GL_POINTS, GL_POINTS, NoRenderProcs);
+        if (!hw.fallback[PrimPoints]) {
+            PickWindowPoints(context);
+        }
+        PutRenderProcs(context, GL_POINTS, GL_POINTS, SwRenderProcs);
         return;
     }
     const bool smooth = ChipFamily == 2048 && context->state.enable.bits & EnablePointSmooth;
     if (ChipFamily == 2048) {
         BuildPointParams(context);
     }
-    Install(context->geometry.procs.point, PickEmitter(context, ClassPoints, smooth, FindPointEmitterHw));
+    context->geometry.procs.point = PickEmitter(context, ClassPoints, smooth, FindPointEmitterHw);
     hw.primCodes[ClassPoints] = PrimPoints;
     SetSetupWord(context, ClassPoints, HwPrimFuncs.setupBits | SETUP_COMMON | SETUP_OBJECT_SPACE | 0x10000020);
     PutRenderProcs(context, GL_POINTS, GL_POINTS, HwRenderProcs);
@@ -98,14 +114,19 @@ void PickHwPointProcs(GLContext* context) {
 
 void PickHwLineProcs(GLContext* context) {
     HwState& hw = context->hw;
-    if (hw.fallback[PrimLines] || hw.softwareTnl) {
+    const uint32_t kept = hw.setupWords[ClassLines] & (SETUP_SHADING | 0x20);  // the end of validation decides them
+    if (DriverTransforms(context, ClassLines)) {
         PickLineProcs(context);
-        PutRenderProcs(context, GL_LINES, GL_LINE_STRIP, NoRenderProcs);
+        if (!hw.fallback[PrimLines]) {
+            hw.emitLine = TakeUp(context, ClassLines, FindLineEmitterSw(context));
+            context->geometry.procs.line = ChooseWindowLine(context);
+            SetSetupWord(context, ClassLines, kept | SETUP_LINES | (ChipFamily == 2048 ? 0u : 0xA00u));
+        }
+        PutRenderProcs(context, GL_LINES, GL_LINE_STRIP, SwRenderProcs);
         return;
     }
-    Install(context->geometry.procs.line, PickEmitter(context, ClassLines, hw.emulationUnitOn, FindLineEmitterHw));
+    context->geometry.procs.line = PickEmitter(context, ClassLines, hw.emulationUnitOn, FindLineEmitterHw);
     hw.primCodes[ClassLines] = PrimLines;
-    const uint32_t kept = hw.setupWords[ClassLines] & (SETUP_SHADING | 0x20);  // the end of validation decides them
     SetSetupWord(context, ClassLines, kept | HwPrimFuncs.setupBits | SETUP_COMMON | SETUP_OBJECT_SPACE | SETUP_LINES);
     PutRenderProcs(context, GL_LINES, GL_LINE_STRIP, HwRenderProcs);
 }
@@ -121,7 +142,7 @@ static void PickPolygonMode(GLContext* context, TriangleProc emitter) {
     hw.primCodes[ClassTriangles] = PrimTriangles;
     hw.quad = RenderQuadAsTris;
     hw.quadStrip = IsSmooth(context) ? RenderQuadStripAsTris : RenderQuadStripAsTrisFlat;
-    Install(procs.triangle, emitter);
+    procs.triangle = emitter;
     PutRenderProcs(context, GL_TRIANGLES, GL_POLYGON, HwRenderProcs);
 
     if (ChipFamily == 2048) {
@@ -138,29 +159,35 @@ static void PickPolygonMode(GLContext* context, TriangleProc emitter) {
         hw.quadStrip = RenderQuadStripAsLines;
     }
     if (ChipFamily < 2048 && polygonMode == GL_LINE) {
-        Install(procs.triangle, TriangleProc(RenderTriAsLines));
+        procs.triangle = RenderTriAsLines;
     } else if (ChipFamily < 2048 && polygonMode == GL_POINT) {
         hw.primCodes[ClassTriangles] = hw.primCodes[ClassPoints];
         hw.quad = RenderQuadAsPoints;
         hw.quadStrip = RenderQuadStripAsPoints;
-        Install(procs.triangle, TriangleProc(RenderTriAsPoints));
+        procs.triangle = RenderTriAsPoints;
     }
 }
 
 void PickHwTriangleProcs(GLContext* context) {
     HwState& hw = context->hw;
-    if (hw.fallback[PrimTriangles] || hw.softwareTnl) {
+    const uint32_t kept =
+        (hw.setupWords[ClassTriangles] & (SETUP_SHADING | SETUP_CULL_CCW)) | HwPrimFuncs.setupBits | SETUP_COMMON;
+    if (DriverTransforms(context, ClassTriangles)) {
         PickTriangleProcs(context);
-        PutRenderProcs(context, GL_TRIANGLES, GL_POLYGON, NoRenderProcs);
+        if (!hw.fallback[PrimTriangles]) {
+            hw.emitTriangle = TakeUp(context, ClassTriangles, FindTriangleEmitterSw(context));
+            ChooseWindowTriangle(context);
+            SetBits(hw.built[REG_BUFCTL], BUFCTL_POLYGON_MODE, ChipFamily == 2048);  // filled: the driver sees to it
+            SetSetupWord(context, ClassTriangles, kept | SETUP_TRIANGLES);
+        }
+        PutRenderProcs(context, GL_TRIANGLES, GL_POLYGON, SwRenderProcs);
         return;
     }
     PickPolygonMode(context, PickEmitter(context, ClassTriangles, hw.emulationUnitOn, FindTriangleEmitterHw));
-    const uint32_t kept = hw.setupWords[ClassTriangles] & (SETUP_SHADING | SETUP_CULL_CCW);
-    SetSetupWord(context, ClassTriangles,
-                 kept | HwPrimFuncs.setupBits | SETUP_COMMON | SETUP_OBJECT_SPACE | SETUP_TRIANGLES);
+    SetSetupWord(context, ClassTriangles, kept | SETUP_OBJECT_SPACE | SETUP_TRIANGLES);
     const PolygonState& polygon = context->state.polygon;
     if (context->state.enable.bits & EnableCullFace && polygon.cullFace == GL_FRONT_AND_BACK) {
-        Install(context->geometry.procs.triangle, TriangleProc(DiscardTriangle));
+        context->geometry.procs.triangle = DiscardTriangle;
         PutRenderProcs(context, GL_TRIANGLES, GL_POLYGON, NoRenderProcs);
     }
 }

@@ -7,13 +7,13 @@
 #include "hwback/vertex_stage.h"
 
 static void Point(GLContext* context, Vertex* a) {
-    context->geometry.procs.point.proc(context, a);
+    context->geometry.procs.point(context, a);
 }
 static void Line(GLContext* context, Vertex* a, Vertex* b) {
-    context->geometry.procs.line.proc(context, a, b);
+    context->geometry.procs.line(context, a, b);
 }
 static void Triangle(GLContext* context, Vertex* a, Vertex* b, Vertex* c) {
-    context->geometry.procs.triangle.proc(context, a, b, c);
+    context->geometry.procs.triangle(context, a, b, c);
 }
 
 // ---- Polygon modes -------------------------------------------------------------------------------------------------
@@ -29,8 +29,8 @@ static float SeenArea(const GLContext* context, const Vertex* a, const Vertex* b
     return p[0] * (q[1] * r[3] - r[1] * q[3]) + q[0] * (r[1] * p[3] - p[1] * r[3]) + r[0] * (p[1] * q[3] - q[1] * p[3]);
 }
 
-// The chip culls what it gets as triangles, not their outlines and corners. The whole face decides: three of its corners
-// may lie on a line, or turn the other way.
+// The chip culls what it gets as triangles, not their outlines and corners. The whole face decides: three of its
+// corners may lie on a line, or turn the other way.
 template <class CornerAt> static bool IsFaceCulled(const GLContext* context, int count, CornerAt cornerAt) {
     const uint8_t culledFace = context->raster.culledFace;
     if (culledFace == 2) {

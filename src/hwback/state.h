@@ -104,6 +104,10 @@ struct HwState {
     uint32_t setupWords[PrimClassCount];
     uint8_t primCodes[PrimClassCount];  // HwPrimCode that a class is drawn with
     const VertexFormatDesc* described;  // the format of primitives that describe theirs
+    // Write the vertices that the driver has transformed.
+    PointProc emitPoint;
+    LineProc emitLine;
+    TriangleProc emitTriangle;
     QuadProc quad, quadStrip;           // draw one quadrilateral of either mode
     bool directAllowed;                 // glVertex may write into the chip's vertex data
     Emulation emulation;
@@ -118,5 +122,5 @@ struct HwState {
     int32_t lightCount;
     bool vertexFog;  // the last choice
     // Chips that want colour buffers on 8-pixel boundaries draw this much further to the right.
-    float vertexXOffset, vertexXBias;
+    float vertexXOffset;
 };

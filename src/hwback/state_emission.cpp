@@ -458,8 +458,8 @@ void EmitDirtyHwState(GLContext* context, uint32_t code) {
 
 // ---- Clip rectangle and line stipple -------------------------------------------------------------------------------
 
-// The rectangle in the drawable, half open; an empty one lets nothing through.
-static void SetHwClipRect(GLContext* context, int x0, int y0, int x1, int y1) {
+// An empty one lets nothing through.
+void SetHwClipRect(GLContext* context, int x0, int y0, int x1, int y1) {
     HwState& hw = context->hw;
     if (context->device.fsaaOn) {
         const Magnification by = ImageMagnification(context);

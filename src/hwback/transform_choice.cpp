@@ -100,7 +100,7 @@ bool NeedSoftwareTnl(GLContext* context) {
     const bool testSuite = context->applicationId == AppConformTest && (enable.map1 || enable.map2);
     const bool stippleSuite = (ApplicationId == AppViewperf6 || ApplicationId == AppViewperf7) && ChipFamily < 2048 &&
                               context->hw.emulation == Emulation::PolygonStipple;
-    const bool largePrimitives = ChipFamily < 2048 && (state.line.width > 1 || state.point.integerSize != 1);
+    const bool largePrimitives = state.line.integerWidth != 1 || (ChipFamily < 2048 && state.point.integerSize != 1);
     return Chosen.disableTnL || TexturesNeedDriver(context) || ClipPlanesNeedDriver(context) ||
            state.polygon.frontMode != state.polygon.backMode || fourComponentVertices || testSuite ||
            context->hw.emulation == Emulation::LineStipple || stippleSuite ||

@@ -30,6 +30,14 @@ void ChooseHwPrimFallback(GLContext* context);
 // Decides whether glVertex may write into the chip's vertex data.
 void UpdateDirectVertexBar(GLContext* context);
 
+// Lets the engine draw only inside a rectangle of the window, half open.
+void SetHwClipRect(GLContext* context, int x0, int y0, int x1, int y1);
+
+// What draws primitives whose vertices the driver has transformed, and the kind that the chip gets.
+PointProc ChooseWindowPoint(GLContext* context);
+LineProc ChooseWindowLine(GLContext* context);
+void ChooseWindowTriangle(GLContext* context);
+
 void PickHwPointProcs(GLContext* context);
 void PickHwLineProcs(GLContext* context);
 void PickHwTriangleProcs(GLContext* context);

@@ -19,3 +19,8 @@ HwEmitter<PointProc> FindPointEmitterHw(const GLContext* context, HwVertexConten
 HwEmitter<LineProc> FindLineEmitterHw(const GLContext* context, HwVertexContent content, int sets, bool general);
 HwEmitter<TriangleProc> FindTriangleEmitterHw(const GLContext* context, HwVertexContent content, int sets,
                                               bool general);
+
+// For vertices that the driver transformed.
+HwEmitter<PointProc> FindPointEmitterSw(const GLContext* context);
+HwEmitter<LineProc> FindLineEmitterSw(const GLContext* context);
+HwEmitter<TriangleProc> FindTriangleEmitterSw(const GLContext* context);

@@ -1,15 +1,11 @@
 // Vertices that the chip transforms: every word is a copy from the vertex record.
 #include "device/device.h"
 #include "hwemit/hwemit.h"
+#include "hwemit/layouts.h"
 
 constexpr int MaxSets = 3;
 
 // ---- Words ---------------------------------------------------------------------------------------------------------
-
-static inline uint32_t* Copy(uint32_t* out, const void* words, int count) {
-    memcpy(out, words, size_t(count) * 4);
-    return out + count;
-}
 
 template <HwVertexContent Content> static inline uint32_t* WriteContent(uint32_t* out, const Vertex* vertex) {
     out = Copy(out, vertex->object, 3);
@@ -34,15 +30,6 @@ template <HwVertexContent Content, int Sets> struct FixedLayout {
         return out;
     }
 };
-
-// The kind of a unit's coordinates; the one behind those in use is an emulation's.
-static uint32_t KindOf(const GLContext* context, int unit) {
-    return unit == context->textures.activeCount ? uint32_t(KindPlane) : context->textures.kinds >> 4 * unit & 15;
-}
-
-static int SetsToSend(const GLContext* context) {
-    return context->textures.activeCount + (context->hw.emulationUnitOn ? 1 : 0);
-}
 
 template <HwVertexContent Content, int> struct GeneralLayout {
     static uint32_t* Write(const GLContext* context, uint32_t* out, const Vertex* vertex) {
@@ -92,31 +79,6 @@ PackProc FindPackProc(HwVertexContent content, int sets) {
 
 // ---- Primitives ----------------------------------------------------------------------------------------------------
 
-template <class Layout, class... Vertices> static inline void Emit(GLContext* context, Vertices... vertices) {
-    uint32_t*& cursor = *context->device.writeCursor;
-    uint32_t* out = cursor;
-    ((out = Layout::Write(context, out, vertices)), ...);
-    cursor = out;
-}
-
-template <class Layout> static void EmitPoint(GLContext* context, Vertex* a) {
-    Emit<Layout>(context, a);
-}
-template <class Layout> static void EmitLine(GLContext* context, Vertex* a, Vertex* b) {
-    Emit<Layout>(context, a, b);
-}
-template <class Layout> static void EmitTriangle(GLContext* context, Vertex* a, Vertex* b, Vertex* c) {
-    Emit<Layout>(context, a, b, c);
-}
-
-struct EmitterRow {
-    PointProc point;
-    LineProc line;
-    TriangleProc triangle;
-};
-
-template <class Layout> static constexpr EmitterRow Row = {EmitPoint<Layout>, EmitLine<Layout>, EmitTriangle<Layout>};
-
 #define ROWS_FOR(Layout, sets)                                                                                    \
     {                                                                                                             \
         Row<Layout<ContentColor, sets>>, Row<Layout<ContentNormal, sets>>, Row<Layout<ContentNormalColor, sets>>, \
@@ -128,15 +90,6 @@ static constexpr EmitterRow GeneralRows[HwVertexContentCount] = ROWS_FOR(General
 #undef ROWS_FOR
 
 // ---- Formats -------------------------------------------------------------------------------------------------------
-
-// Adds a word that feeds a slot of the chip.
-static void AddWord(VertexFormatDesc* format, uint32_t slot) {
-    const uint32_t word = format->size >> 20;
-    format->size += 1u << 20;
-    format->words |= 1u << word;
-    format->highSlots |= slot >= 16 ? 1u << word : 0u;
-    format->slots[word / 8] |= (slot & 15) << 4 * (word % 8);
-}
 
 static VertexFormatDesc BuildFormat(HwVertexContent content, int sets) {
     static constexpr uint32_t codes[] = {0x42, 0x13, 0x53, 0xC2};
@@ -151,11 +104,7 @@ static VertexFormatDesc BuildFormat(HwVertexContent content, int sets) {
     if (content == ContentTwoColors) {
         AddWord(&format, 7);
     }
-    const uint32_t step = ChipFamily == 2048 ? 4 : 2;
-    for (uint32_t set = 0; set < uint32_t(sets); ++set) {
-        AddWord(&format, 8 + step * set);
-        AddWord(&format, 9 + step * set);
-    }
+    AddPlainSets(&format, sets);
     return format;
 }
 

@@ -68,7 +68,7 @@ void SwRenderTriangleEdges(GLContext* context, Vertex* a, Vertex* b, Vertex* c) 
     Vertex* const corners[] = {a, b, c, a};
     for (int i = 0; i < 3; ++i) {
         if (corners[i]->flags & VertexEdge) {
-            context->geometry.procs.line.proc(context, corners[i], corners[i + 1]);
+            context->geometry.procs.line(context, corners[i], corners[i + 1]);
         }
     }
 }
@@ -76,7 +76,7 @@ void SwRenderTriangleEdges(GLContext* context, Vertex* a, Vertex* b, Vertex* c) 
 void SwRenderTrianglePoints(GLContext* context, Vertex* a, Vertex* b, Vertex* c) {
     for (Vertex* corner : {a, b, c}) {
         if (corner->flags & VertexEdge) {
-            context->geometry.procs.point.proc(context, corner);
+            context->geometry.procs.point(context, corner);
         }
     }
 }

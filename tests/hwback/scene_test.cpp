@@ -100,4 +100,18 @@ TEST(Scene, LooksTheSameOnEveryChip) {
     }
 }
 
+TEST(Scene, LooksTheSameByTheProcessor) {
+    const Picture byChip = PictureBy(TransformingChips[0]);
+    Sim::Fail("IDirectDraw7::CreateSurface", 2, -1, long(0x80004001));  // the back buffer lies in system memory
+    TestWindow window;
+    DrawScene();
+    int different = 0;
+    for (int y = 1; y < 255; ++y) {
+        for (int x = 1; x < 255; ++x) {
+            different += !IsEdge(byChip, x, y) && Distance(byChip.At(x, y), ReadPixel(x, y)) > 2;
+        }
+    }
+    EXPECT_EQ(different, 0);
+}
+
 }  // namespace

@@ -133,7 +133,7 @@ public:
     }
     void Triangle(Vertex* a, Vertex* b, Vertex* c) {
         context->geometry.provoking = c;
-        Run([&] { context->geometry.procs.triangle.real(context, a, b, c); });
+        Run([&] { context->geometry.procs.triangle(context, a, b, c); });
     }
     void Rectangle(float x0, float y0, float x1, float y1, float z = 0.5f, float red = 1, float green = 1,
                    float blue = 1, float alpha = 1) {
@@ -143,11 +143,11 @@ public:
     }
     void Line(Vertex* a, Vertex* b) {
         context->geometry.provoking = b;
-        Run([&] { context->geometry.procs.line.real(context, a, b); });
+        Run([&] { context->geometry.procs.line(context, a, b); });
     }
     void Point(Vertex* a) {
         context->geometry.provoking = a;
-        Run([&] { context->geometry.procs.point.real(context, a); });
+        Run([&] { context->geometry.procs.point(context, a); });
     }
 
     // Elements as they are stored.

@@ -86,11 +86,7 @@ void DrawBothFaces(SoftwareContext& test) {
         corners[1]->flags &= ~uint32_t(VertexEdge);
         GeometryProcs& procs = test.context->geometry.procs;
         test.context->geometry.provoking = corners[2];
-        test.Run([&] {
-            procs.line.proc = procs.line.real;
-            procs.point.proc = procs.point.real;
-            procs.triangle.real(test.context, corners[0], corners[1], corners[2]);
-        });
+        test.Run([&] { procs.triangle(test.context, corners[0], corners[1], corners[2]); });
     }
 }
 
@@ -264,14 +260,6 @@ TEST(SoftwarePictures, LinesAreClipped) {
             }
             test.Run([&] {
                 GeometryProcs& procs = context->geometry.procs;
-                procs.line.proc = procs.line.real;
-                procs.lineClipInterp = [](Vertex* result, const Vertex* outside, const Vertex* inside, float t) {
-                    for (int i = 0; i < 4; ++i) {
-                        result->clip[i] = inside->clip[i] + t * (outside->clip[i] - inside->clip[i]);
-                        result->frontColor[i] =
-                            inside->frontColor[i] + t * (outside->frontColor[i] - inside->frontColor[i]);
-                    }
-                };
                 procs.clipLine(context, ends[0], ends[1]);
             });
             const int count = row.last - row.first + 1;

@@ -1,0 +1,184 @@
+// Clips the primitives whose vertices the driver transforms.
+#include <algorithm>
+#include <cstddef>
+
+#include "geometry/geometry.h"
+#include "geometry/hidden_sides.h"
+#include "glcore/glcore.h"
+
+// ---- Planes --------------------------------------------------------------------------------------------------------
+
+// What lies on its negative side is outside.
+struct Plane {
+    const float* factors;
+    float (Vertex::*place)[4];  // the coordinates that it is given in
+
+    float DistanceTo(const Vertex* vertex) const {
+        const float* at = vertex->*place;
+        return factors[0] * at[0] + factors[1] * at[1] + factors[2] * at[2] + factors[3] * at[3];
+    }
+};
+
+// Calls clip(plane) for the planes that some outcode names, the application's first, while it answers true.
+template <class Clip> static bool ForEachPlane(const GLContext* context, uint32_t outcodes, Clip clip) {
+    static constexpr float Frustum[6][4] = {{1, 0, 0, 1},  {-1, 0, 0, 1}, {0, 1, 0, 1},
+                                            {0, -1, 0, 1}, {0, 0, 1, 1},  {0, 0, -1, 1}};
+    for (int i = 0; i < MaxClipPlanes; ++i) {
+        if (outcodes & VertexOutsideUserPlane0 << i &&
+            !clip(Plane{context->state.transform.clipPlanes[i], &Vertex::eye})) {
+            return false;
+        }
+    }
+    for (int i = 0; i < 6; ++i) {
+        if (outcodes & 0x10000u << i && !clip(Plane{Frustum[i], &Vertex::clip})) {
+            return false;
+        }
+    }
+    return true;
+}
+
+// ---- New vertices --------------------------------------------------------------------------------------------------
+
+// Makes the vertex at t of the way out, with everything that is interpolated. The result may be the outside vertex.
+static void CutEdge(Vertex* result, const Vertex* outside, const Vertex* inside, float t) {
+    constexpr size_t first = offsetof(Vertex, fog) / sizeof(float), end = offsetof(Vertex, packedColor) / sizeof(float);
+    auto* to = reinterpret_cast<float*>(result);
+    const auto *in = reinterpret_cast<const float*>(inside), *out = reinterpret_cast<const float*>(outside);
+    for (int i = 0; i < 4; ++i) {
+        result->clip[i] = inside->clip[i] + t * (outside->clip[i] - inside->clip[i]);
+    }
+    for (size_t i = first; i < end; ++i) {
+        to[i] = in[i] + t * (out[i] - in[i]);
+    }
+    result->colors = &result->frontColor;
+}
+
+// There is nothing to finish it from, and it lies inside every plane.
+static uint32_t FlagsOfNew(const Vertex* like) {
+    return like->flags & ~(VertexOutcodes | 3u << VertexSizeShift);
+}
+
+static void PlaceNewVertex(const GLContext* context, Vertex* vertex) {
+    vertex->inverseW = vertex->clip[3] == 0 ? 0 : 1 / vertex->clip[3];
+    PlaceInWindow(context, vertex, vertex->inverseW);
+    for (int axis = 0; axis < 2; ++axis) {  // rounding must not lead out of the viewport
+        const float center = context->window.center[axis], reach = std::fabs(context->window.scale[axis]);
+        vertex->window[axis] = std::min(std::max(vertex->window[axis], center - reach), center + reach);
+    }
+}
+
+// ---- Lines ---------------------------------------------------------------------------------------------------------
+
+void ClipAndRenderLine(GLContext* context, Vertex* a, Vertex* b) {
+    const uint32_t needs = context->geometry.needs.front;
+    FinishVertex(context, a, needs);
+    FinishVertex(context, b, needs);
+    Vertex* ends[2] = {a, b};
+    Vertex made[2];
+    const bool visible = ForEachPlane(context, a->flags | b->flags, [&](const Plane& plane) {
+        const float distance[2] = {plane.DistanceTo(ends[0]), plane.DistanceTo(ends[1])};
+        for (int i = 0; i < 2; ++i) {
+            const float inner = distance[1 - i];
+            if (distance[i] < 0 && inner >= 0) {
+                const uint32_t flags = FlagsOfNew(ends[1 - i]);
+                CutEdge(&made[i], ends[i], ends[1 - i], inner / (inner - distance[i]));
+                made[i].flags = flags;
+                ends[i] = &made[i];
+            }
+        }
+        return distance[0] >= 0 || distance[1] >= 0;
+    });
+    if (!visible) {
+        return;
+    }
+    for (Vertex* end : ends) {
+        PlaceNewVertex(context, end);
+    }
+    if (!HasMode(context, RMF_SMOOTH)) {
+        ends[1]->colors = &b->frontColor;
+    }
+    context->geometry.procs.line(context, ends[0], ends[1]);
+    ends[1]->colors = &ends[1]->frontColor;
+}
+
+static void ClipTestLine(GLContext* context, Vertex* a, Vertex* b, uint32_t firstNeeds, uint32_t secondNeeds) {
+    if (!((a->flags | b->flags) & VertexOutcodes)) {
+        FinishVertex(context, a, firstNeeds);
+        FinishVertex(context, b, secondNeeds);
+        context->geometry.procs.line(context, a, b);
+    } else if (!(a->flags & b->flags & VertexOutcodes)) {
+        ClipAndRenderLine(context, a, b);
+    }
+}
+
+void ClipTestLineSmooth(GLContext* context, Vertex* a, Vertex* b) {
+    const uint32_t needs = context->geometry.needs.base | VertexFrontColor;
+    ClipTestLine(context, a, b, needs, needs);
+}
+
+void ClipTestLineFlat(GLContext* context, Vertex* a, Vertex* b) {
+    const uint32_t needs = context->geometry.needs.base;
+    ClipTestLine(context, a, b, needs & ~uint32_t(VertexFrontColor), needs | VertexFrontColor);
+}
+
+// ---- Triangles -----------------------------------------------------------------------------------------------------
+
+// The corners of a triangle and what clipping makes of them: a plane adds one at the most.
+struct Polygon {
+    Vertex* corners[3 + MaxClipPlanes + 6];
+    int count;
+};
+
+// Answers what of the polygon lies inside. New vertices come from the pool.
+static Polygon ClipPolygon(const Polygon& polygon, const Plane& plane, Vertex*& pool) {
+    Polygon result = {};
+    const Vertex* edgeStart = polygon.corners[polygon.count - 1];
+    float startDistance = plane.DistanceTo(edgeStart);
+    for (int i = 0; i < polygon.count; ++i) {
+        Vertex* edgeEnd = polygon.corners[i];
+        const float endDistance = plane.DistanceTo(edgeEnd);
+        const bool startsInside = startDistance >= 0, endsInside = endDistance >= 0;
+        if (startsInside != endsInside) {
+            Vertex* cut = pool++;
+            const float t = startDistance / (startDistance - endDistance);
+            if (startsInside) {
+                CutEdge(cut, edgeEnd, edgeStart, t);
+            } else {
+                CutEdge(cut, edgeStart, edgeEnd, 1 - t);
+            }
+            cut->flags = FlagsOfNew(edgeStart);
+            result.corners[result.count++] = cut;
+        }
+        if (endsInside) {
+            result.corners[result.count++] = edgeEnd;
+        }
+        edgeStart = edgeEnd;
+        startDistance = endDistance;
+    }
+    return result;
+}
+
+void ClipTriangle(GLContext* context, Vertex* a, Vertex* b, Vertex* c, uint32_t clipCode) {
+    const NeedMasks& needs = context->geometry.needs;
+    Polygon polygon = {{a, b, c}, 3};
+    for (Vertex* corner : {a, b, c}) {
+        FinishVertex(context, corner, needs.front | needs.back);
+    }
+    Vertex *const made = context->geometry.clipPool, *next = made;
+    const bool visible = ForEachPlane(context, clipCode, [&](const Plane& plane) {
+        polygon = ClipPolygon(polygon, plane, next);
+        return polygon.count >= 3;
+    });
+    if (!visible) {
+        return;
+    }
+    for (Vertex* vertex = made; vertex != next; ++vertex) {
+        PlaceNewVertex(context, vertex);
+    }
+    Vertex* const* corners = polygon.corners;
+    for (int i = 2; i < polygon.count; ++i) {
+        Vertex *first = corners[0], *second = corners[i - 1], *third = corners[i];
+        DrawWithoutSides(first, second, third, {.first = i > 2, .third = i + 1 < polygon.count},
+                         [=] { context->geometry.procs.triangle(context, first, second, third); });
+    }
+}

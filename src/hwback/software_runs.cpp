@@ -1,0 +1,174 @@
+// Runs of vertices that the driver transforms: clipped, and drawn by the chip or by the processor.
+#include <algorithm>
+
+#include "device/device.h"
+#include "geometry/geometry.h"
+#include "geometry/hidden_sides.h"
+#include "geometry/primitives.h"
+#include "glcore/glcore.h"
+#include "hwback/hwback.h"
+#include "hwback/render_runs.h"
+#include "vprog/vprog.h"
+
+// ---- Vertices ------------------------------------------------------------------------------------------------------
+
+static void RunProgramFor(GLContext* context, Vertex* vertex) {
+    RunVertexProgram(context, vertex);
+    vertex->flags |= VertexFrontColor | VertexBackColor | VertexTexCoords | VertexEyeNormal;  // there is nothing to add
+}
+
+static void PlaceVertices(GLContext* context, Vertex* vertices, int count) {
+    const GeometryProcs& procs = context->geometry.procs;
+    const Matrix& matrix = context->matrices.modelView.top->combined;
+    const bool byProgram = context->state.enable.bits & EnableVertexProgram;
+    for (Vertex* vertex = vertices; vertex < vertices + count; ++vertex) {
+        if (vertex->flags & VertexProjected) {  // kept from the batch before
+            continue;
+        }
+        if (byProgram) {
+            RunProgramFor(context, vertex);
+        } else {
+            matrix.transform3(vertex->clip, vertex->object, &matrix);
+        }
+        vertex->flags |= procs.project[(vertex->flags >> VertexSizeShift & 3) - 1](context, vertex);
+    }
+}
+
+// ---- Primitives ----------------------------------------------------------------------------------------------------
+
+namespace {
+
+// The buffers are the processor's for as long as it draws a run.
+class SoftwareRun {
+public:
+    SoftwareRun(GLContext* context, PrimClass primClass)
+        : context(context),
+          byProcessor(context->hw.fallback[int(PrimPoints) + primClass]),
+          code(byProcessor ? int(PrimPoints) + primClass : context->hw.primCodes[primClass]),
+          lockMask(context->buffers.lockMask) {
+        if (context->renderMode != GL_RENDER) {
+            byProcessor = false;
+            return;
+        }
+        Open();  // for the processor this waits for the engine
+        if (byProcessor) {
+            if (context->device.fsaaOn) {
+                FsaaResolveForPixels(context);
+            }
+            LockBuffers(context, lockMask);
+        }
+    }
+    ~SoftwareRun() {
+        if (byProcessor) {
+            UnlockBuffers(context, lockMask);
+        }
+    }
+
+    // Looks for room again: clipping makes many triangles of one.
+    void Continue() {
+        if (!byProcessor && context->renderMode == GL_RENDER) {
+            Open();
+        }
+    }
+
+private:
+    void Open() { context->device.beginWindowPrim(context, uint32_t(code)); }
+
+    GLContext* context;
+    bool byProcessor;
+    int code;
+    uint32_t lockMask;
+};
+
+template <GLenum Mode> struct SoftwarePrimitives {
+    GLContext* context;
+    Vertex* v;
+    int count;
+    SoftwareRun& run;
+
+    void Point(int a) {
+        if (!(v[a].flags & VertexClipMask)) {
+            FinishVertex(context, v + a, context->geometry.needs.front | VertexFrontColor);
+            context->geometry.procs.point(context, v + a);
+        }
+    }
+
+    void Line(int from, int to) {
+        GeometryState& geometry = context->geometry;
+        Vertex *a = v + from, *b = v + to;
+        geometry.provoking = b;
+        geometry.lineStarted &= Mode != GL_LINES;
+        if (!((a->flags | b->flags) & VertexClipMask)) {
+            FinishVertex(context, a, geometry.needs.front);
+            FinishVertex(context, b, geometry.needs.front);
+            geometry.procs.line(context, a, b);
+        } else if (!(a->flags & b->flags & VertexClipMask)) {
+            ClipAndRenderLine(context, a, b);
+        }
+    }
+
+    void Triangle(int a, int b, int c) {
+        if (v[a].flags & VertexRepeated) {
+            return;
+        }
+        if constexpr (Mode == GL_POLYGON) {  // its diagonals end in the first vertex
+            Draw(a, b, c, {.second = b + 1 < count, .third = a > 1});
+        } else {
+            Draw(a, b, c, {});
+        }
+    }
+    void Quad(int a, int b, int c, int d) {
+        Draw(a, b, d, {.second = true}, d);
+        Draw(b, c, d, {.third = true}, d);
+    }
+    void StripQuad(int a, int b, int c, int d) {
+        Draw(a, b, c, {.second = true}, d);
+        Draw(c, b, d, {.first = true}, d);
+    }
+
+private:
+    void Draw(int i, int j, int k, HiddenSides hidden) { Draw(i, j, k, hidden, k); }
+    void Draw(int i, int j, int k, HiddenSides hidden, int provoking) {
+        GeometryState& geometry = context->geometry;
+        Vertex *a = v + i, *b = v + j, *c = v + k;
+        geometry.provoking = v + provoking;
+        geometry.lineStarted &= Mode == GL_POLYGON;
+        const uint32_t outcodes = (a->flags | b->flags | c->flags) & VertexClipMask;
+        if (a->flags & b->flags & c->flags & VertexClipMask) {
+            return;
+        }
+        DrawWithoutSides(a, b, c, hidden, [&] {
+            if (outcodes) {
+                geometry.procs.clipTriangle(context, a, b, c, outcodes);
+            } else {
+                geometry.procs.triangle(context, a, b, c);
+            }
+        });
+        if (outcodes) {
+            run.Continue();
+        }
+    }
+};
+
+}  // namespace
+
+template <GLenum Mode> static void RenderSw(GLContext* context, Vertex* v, int count) {
+    PlaceVertices(context, v, count);
+    SoftwareRun run(context, ClassOfMode(Mode));
+    SoftwarePrimitives<Mode> primitives = {context, v, count, run};
+    if constexpr (Mode == GL_TRIANGLE_STRIP || Mode == GL_TRIANGLE_FAN || Mode == GL_QUAD_STRIP) {
+        for (int i = 0; i < count; ++i) {
+            v[i].flags |= VertexEdge;
+        }
+    }
+    ForEachPrimitive(Mode, 0, count, primitives);
+    if constexpr (Mode == GL_LINE_LOOP) {
+        primitives.Line(count - 1, 0);
+    }
+}
+
+const RenderProc SwRenderProcs[10] = {
+    RenderSw<GL_POINTS>,     RenderSw<GL_LINES>,          RenderSw<GL_LINE_LOOP>,    RenderSw<GL_LINE_STRIP>,
+    RenderSw<GL_TRIANGLES>,  RenderSw<GL_TRIANGLE_STRIP>, RenderSw<GL_TRIANGLE_FAN>, RenderSw<GL_QUADS>,
+    RenderSw<GL_QUAD_STRIP>, RenderSw<GL_POLYGON>,
+};

@@ -1,0 +1,166 @@
+// Primitives in window coordinates that the chip draws: what it lacks for them is done here.
+#include <algorithm>
+#include <cmath>
+
+#include "device/device.h"
+#include "glcore/glcore.h"
+#include "hwback/hwback.h"
+#include "hwback/validators.h"
+#include "swrast/swrast.h"
+
+// ---- Visible parts -------------------------------------------------------------------------------------------------
+
+// On the screen a primitive is drawn once for each part of the window that other windows leave.
+template <class Emit> static void ForEachVisiblePart(GLContext* context, uint32_t code, Emit emit) {
+    if (!HasMode(context, RMF_FRONT_BUFFER)) {
+        return emit();
+    }
+    const WindowTransform& window = context->window;
+    const int left = window.clipBox.x0 - window.originX, right = window.clipBox.x1 - window.originX;
+    const int top = window.clipBox.y0 - window.originY, bottom = window.clipBox.y1 - window.originY;
+    const DrawableBuffers* drawable = context->buffers.drawable;
+    DrawableLock lock(context->buffers.drawable);  // other threads make the list anew
+    for (uint32_t i = 0; i < drawable->clipRectCount; ++i) {
+        const RECT& part = drawable->clipRects[i];
+        const int x0 = std::max<int>(part.left, left), x1 = std::min<int>(part.right, right);
+        const int y0 = std::max<int>(part.top, top), y1 = std::min<int>(part.bottom, bottom);
+        if (x0 < x1 && y0 < y1) {
+            SetHwClipRect(context, x0, y0, x1, y1);
+            context->device.beginWindowPrim(context, code);
+            emit();
+        }
+    }
+    ClipToClipBox(context);
+}
+
+static void DrawPoint(GLContext* context, Vertex* a) {
+    ForEachVisiblePart(context, PrimPoints, [=] { context->hw.emitPoint(context, a); });
+}
+static void DrawLine(GLContext* context, Vertex* a, Vertex* b) {
+    ForEachVisiblePart(context, PrimLines, [=] { context->hw.emitLine(context, a, b); });
+}
+static void DrawTriangle(GLContext* context, Vertex* a, Vertex* b, Vertex* c) {
+    ForEachVisiblePart(context, PrimTriangles, [=] { context->hw.emitTriangle(context, a, b, c); });
+}
+
+// ---- Points and lines of more than one pixel -----------------------------------------------------------------------
+
+// A corner of a quadrilateral: a vertex, moved in the window.
+static Vertex MovedBy(const Vertex* from, float x, float y) {
+    Vertex result = *from;
+    result.window[0] += x;
+    result.window[1] += y;
+    return result;
+}
+
+// The corners run clockwise on the screen; the chip culls here too.
+static void DrawQuad(GLContext* context, Vertex (&v)[4]) {
+    const int second = context->hw.setupWords[ClassTriangles] & SETUP_CULL_CCW ? 1 : 3;
+    DrawTriangle(context, &v[0], &v[second], &v[2]);
+    DrawTriangle(context, &v[0], &v[2], &v[4 - second]);
+}
+
+static void DrawLargePoint(GLContext* context, Vertex* a) {
+    const float half = float(context->state.point.integerSize) * 0.5f;
+    Vertex corners[4] = {MovedBy(a, -half, -half), MovedBy(a, half, -half), MovedBy(a, half, half),
+                         MovedBy(a, -half, half)};
+    DrawQuad(context, corners);
+}
+
+static void DrawWideLine(GLContext* context, Vertex* a, Vertex* b) {
+    const float half = float(context->state.line.integerWidth) * 0.5f;
+    const int major = std::fabs(a->window[1] - b->window[1]) > std::fabs(a->window[0] - b->window[0]);
+    if (a->window[major] > b->window[major]) {
+        std::swap(a, b);
+    }
+    const float x = major == 1 ? -half : 0, y = major == 0 ? half : 0;
+    Vertex corners[4] = {MovedBy(a, x, y), MovedBy(a, -x, -y), MovedBy(b, -x, -y), MovedBy(b, x, y)};
+    if (!HasMode(context, RMF_SMOOTH)) {
+        for (Vertex& corner : corners) {
+            corner.colors = context->geometry.provoking->colors;
+        }
+    }
+    DrawQuad(context, corners);
+}
+
+// ---- Triangles -----------------------------------------------------------------------------------------------------
+
+namespace {
+
+// Moves the depths of a triangle by the polygon offset for as long as it is drawn.
+class DepthOffset {
+public:
+    DepthOffset(const GLContext* context, uint32_t mode, Vertex* a, Vertex* b, Vertex* c) : corners{a, b, c} {
+        const float offset = HasMode(context, mode) ? Find(context) : 0;
+        for (int i = 0; i < 3; ++i) {
+            depths[i] = corners[i]->window[2];
+            corners[i]->window[2] += offset;
+        }
+    }
+    ~DepthOffset() {
+        for (int i = 0; i < 3; ++i) {
+            corners[i]->window[2] = depths[i];
+        }
+    }
+
+private:
+    float Find(const GLContext* context) const {
+        const PolygonState& polygon = context->state.polygon;
+        const float *a = corners[0]->window, *b = corners[1]->window, *c = corners[2]->window;
+        const float ac[3] = {a[0] - c[0], a[1] - c[1], a[2] - c[2]}, bc[3] = {b[0] - c[0], b[1] - c[1], b[2] - c[2]};
+        const float area = std::fabs(bc[1] * ac[0] - ac[1] * bc[0]);
+        const float slope =
+            std::max(std::fabs(ac[1] * bc[2] - ac[2] * bc[1]), std::fabs(bc[2] * ac[0] - ac[2] * bc[0]));
+        return context->buffers.depth.offsetUnit * polygon.offsetUnits +
+               (area > 0 ? slope / area * polygon.offsetFactor : 0);
+    }
+
+    Vertex* corners[3];
+    float depths[3];
+};
+
+}  // namespace
+
+static void FillTriangle(GLContext* context, Vertex* a, Vertex* b, Vertex* c) {
+    const DepthOffset offset(context, RMF_OFFSET_FILL, a, b, c);
+    DrawTriangle(context, a, b, c);
+}
+
+// Faces may be drawn in different modes: each opens its own kind of primitive.
+static void FillOneTriangle(GLContext* context, Vertex* a, Vertex* b, Vertex* c) {
+    context->device.beginWindowPrim(context, PrimTriangles);
+    FillTriangle(context, a, b, c);
+}
+static void DrawTriangleEdges(GLContext* context, Vertex* a, Vertex* b, Vertex* c) {
+    const DepthOffset offset(context, RMF_OFFSET_LINE, a, b, c);
+    context->device.beginWindowPrim(context, context->hw.primCodes[ClassLines]);
+    SwRenderTriangleEdges(context, a, b, c);
+}
+static void DrawTrianglePoints(GLContext* context, Vertex* a, Vertex* b, Vertex* c) {
+    const DepthOffset offset(context, RMF_OFFSET_POINT, a, b, c);
+    context->device.beginWindowPrim(context, context->hw.primCodes[ClassPoints]);
+    SwRenderTrianglePoints(context, a, b, c);
+}
+
+// ---- Choice --------------------------------------------------------------------------------------------------------
+
+PointProc ChooseWindowPoint(GLContext* context) {
+    const bool large = ChipFamily < 2048 && context->state.point.integerSize != 1;
+    context->hw.primCodes[ClassPoints] = large ? PrimTriangles : PrimPoints;
+    context->raster.procs.trianglePoints = DrawTrianglePoints;
+    return large ? DrawLargePoint : DrawPoint;
+}
+
+LineProc ChooseWindowLine(GLContext* context) {
+    const bool wide = context->state.line.integerWidth != 1;
+    context->hw.primCodes[ClassLines] = wide ? PrimTriangles : PrimLines;
+    context->raster.procs.triangleEdges = DrawTriangleEdges;
+    return wide ? DrawWideLine : DrawLine;
+}
+
+void ChooseWindowTriangle(GLContext* context) {
+    const PolygonState& polygon = context->state.polygon;
+    const bool filled = polygon.frontMode == GL_FILL && polygon.backMode == GL_FILL;
+    context->hw.primCodes[ClassTriangles] = PrimTriangles;
+    context->raster.procs.fill = filled ? FillTriangle : FillOneTriangle;
+}

@@ -1,0 +1,68 @@
+// Building blocks of the emitters and of the formats that tell the chip what they write.
+#pragma once
+
+#include "device/device.h"
+#include "hwemit/hwemit.h"
+
+// ---- Words ---------------------------------------------------------------------------------------------------------
+
+inline uint32_t* Copy(uint32_t* out, const void* words, int count) {
+    memcpy(out, words, size_t(count) * 4);
+    return out + count;
+}
+
+// The kind of a unit's coordinates; the one behind those in use is an emulation's.
+inline uint32_t KindOf(const GLContext* context, int unit) {
+    return unit == context->textures.activeCount ? uint32_t(KindPlane) : context->textures.kinds >> 4 * unit & 15;
+}
+
+inline int SetsToSend(const GLContext* context) {
+    return context->textures.activeCount + (context->hw.emulationUnitOn ? 1 : 0);
+}
+
+// ---- Primitives ----------------------------------------------------------------------------------------------------
+
+template <class Layout, class... Vertices> inline void Emit(GLContext* context, Vertices... vertices) {
+    uint32_t*& cursor = *context->device.writeCursor;
+    uint32_t* out = cursor;
+    ((out = Layout::Write(context, out, vertices)), ...);
+    cursor = out;
+}
+
+template <class Layout> void EmitPoint(GLContext* context, Vertex* a) {
+    Emit<Layout>(context, a);
+}
+template <class Layout> void EmitLine(GLContext* context, Vertex* a, Vertex* b) {
+    Emit<Layout>(context, a, b);
+}
+template <class Layout> void EmitTriangle(GLContext* context, Vertex* a, Vertex* b, Vertex* c) {
+    Emit<Layout>(context, a, b, c);
+}
+
+struct EmitterRow {
+    PointProc point;
+    LineProc line;
+    TriangleProc triangle;
+};
+
+template <class Layout> constexpr EmitterRow Row = {EmitPoint<Layout>, EmitLine<Layout>, EmitTriangle<Layout>};
+
+// ---- Formats -------------------------------------------------------------------------------------------------------
+
+// Adds a word that feeds a slot of the chip.
+inline void AddWord(VertexFormatDesc* format, uint32_t slot) {
+    const uint32_t word = format->size >> 20;
+    format->size += 1u << 20;
+    format->words |= 1u << word;
+    format->highSlots |= slot >= 16 ? 1u << word : 0u;
+    format->slots[word / 8] |= (slot & 15) << 4 * (word % 8);
+}
+
+// Sets of two coordinates, for the units from the first on.
+inline void AddPlainSets(VertexFormatDesc* format, int sets) {
+    const uint32_t step = ChipFamily == 2048 ? 4 : 2;
+    for (uint32_t set = 0; set < uint32_t(sets); ++set) {
+        AddWord(format, 8 + step * set);
+        AddWord(format, 9 + step * set);
+    }
+}

@@ -1,0 +1,141 @@
+// Vertices that the driver has transformed, lit and fogged: place in the window, colours, texture coordinates.
+#include "device/device.h"
+#include "glcore/glcore.h"
+#include "hwemit/hwemit.h"
+#include "hwemit/layouts.h"
+
+// ---- Words ---------------------------------------------------------------------------------------------------------
+
+// Rounded, but halfway stays below 128.
+static uint32_t ColorByte(float value) {
+    return value == 127.5f ? 127 : RoundChannel255(value);
+}
+static uint32_t FogByte(float factor) {
+    return factor == 0.5f ? 127 : RoundChannel255(factor * 255);
+}
+
+static uint32_t PackRgb(const float color[3]) {
+    return ColorByte(color[0]) << 16 | ColorByte(color[1]) << 8 | ColorByte(color[2]);
+}
+
+static uint32_t* WritePlace(const GLContext* context, uint32_t* out, const Vertex* vertex, float inverseW) {
+    const float place[4] = {vertex->window[0] - (context->window.originXF + 0.5f) + context->hw.vertexXOffset,
+                            vertex->window[1] - (context->window.originYF + 0.5f), vertex->window[2], inverseW};
+    return Copy(out, place, 4);
+}
+
+// The second word has the highlights, and the fog factor on top.
+template <bool Specular, bool Fog> static uint32_t* WriteColors(uint32_t* out, const Vertex* vertex) {
+    const float* color = vertex->colors[0];
+    *out++ = PackRgb(color) | ColorByte(color[3]) << 24;
+    if constexpr (Specular || Fog) {
+        *out++ = (Specular ? PackRgb(vertex->colors[2]) : 0) | (Fog ? FogByte(vertex->fog) << 24 : 0);
+    }
+    return out;
+}
+
+template <bool Specular, bool Fog, int Sets> struct PlainLayout {
+    static uint32_t* Write(const GLContext* context, uint32_t* out, const Vertex* vertex) {
+        out = WriteColors<Specular, Fog>(WritePlace(context, out, vertex, vertex->inverseW), vertex);
+        for (int set = 0; set < Sets; ++set) {
+            out = Copy(out, vertex->texCoord[set], 2);
+        }
+        return out;
+    }
+};
+
+// Family 1024 divides by w alone: the first set's q moves into it.
+template <bool Specular, bool Fog, int Sets> struct ProjectiveLayout {
+    static uint32_t* Write(const GLContext* context, uint32_t* out, const Vertex* vertex) {
+        const float *coords = vertex->texCoord[0], q = coords[3], divided[2] = {coords[0] / q, coords[1] / q};
+        out = WriteColors<Specular, Fog>(WritePlace(context, out, vertex, vertex->inverseW * q), vertex);
+        out = Copy(out, divided, 2);
+        for (int set = 1; set < Sets; ++set) {
+            out = Copy(out, vertex->texCoord[set], 2);
+        }
+        return out;
+    }
+};
+
+// The third coordinate of a unit, r or q, or 0 when it has two.
+static uint32_t ThirdCoordinate(uint32_t kind) {
+    return kind & KindPlane ? 0 : kind & KindVolume ? 2 : kind & KindProjective ? 3 : 2;
+}
+
+template <bool Specular, bool Fog, int> struct MixedLayout {
+    static uint32_t* Write(const GLContext* context, uint32_t* out, const Vertex* vertex) {
+        out = PlainLayout<Specular, Fog, 0>::Write(context, out, vertex);
+        for (int unit = 0; unit < SetsToSend(context); ++unit) {
+            const uint32_t third = ThirdCoordinate(KindOf(context, unit));
+            out = Copy(out, vertex->texCoord[unit], 2);
+            if (third) {
+                out = Copy(out, &vertex->texCoord[unit][third], 1);
+            }
+        }
+        return out;
+    }
+};
+
+// ---- Choice --------------------------------------------------------------------------------------------------------
+
+#define ROWS_FOR(Layout, sets)                                                                           \
+    {                                                                                                    \
+        Row<Layout<false, false, sets>>, Row<Layout<true, false, sets>>, Row<Layout<false, true, sets>>, \
+            Row<Layout<true, true, sets>>                                                                \
+    }
+static constexpr EmitterRow PlainRows[5][4] = {ROWS_FOR(PlainLayout, 0), ROWS_FOR(PlainLayout, 1),
+                                               ROWS_FOR(PlainLayout, 2), ROWS_FOR(PlainLayout, 3),
+                                               ROWS_FOR(PlainLayout, 4)};
+static constexpr EmitterRow ProjectiveRows[2][4] = {ROWS_FOR(ProjectiveLayout, 1), ROWS_FOR(ProjectiveLayout, 2)};
+static constexpr EmitterRow MixedRows[4] = ROWS_FOR(MixedLayout, 0);
+#undef ROWS_FOR
+
+static const EmitterRow& FindRow(const GLContext* context, int contents) {
+    const int sets = SetsToSend(context);
+    if (ChipFamily == 2048 && AnyUnitOfKind(context, ThreeCoordinateKinds)) {
+        return MixedRows[contents];
+    }
+    const bool projective = sets > 0 && sets <= 2 && AnyUnitOfKind(context, KindProjective);
+    return projective ? ProjectiveRows[sets - 1][contents] : PlainRows[sets][contents];
+}
+
+static VertexFormatDesc BuildFormat(const GLContext* context, bool secondWord, uint32_t secondWordCode) {
+    const int sets = SetsToSend(context);
+    VertexFormatDesc format = {.code = 0x44 | (secondWord ? secondWordCode : 0) | uint32_t(sets) << 8};
+    for (uint32_t slot : {0, 1, 2, 3, 6}) {
+        AddWord(&format, slot);
+    }
+    if (secondWord) {
+        AddWord(&format, 7);
+    }
+    if (ChipFamily != 2048 || !AnyUnitOfKind(context, ThreeCoordinateKinds)) {
+        AddPlainSets(&format, sets);
+        return format;
+    }
+    for (int unit = 0; unit < sets; ++unit) {
+        const uint32_t base = 8 + 4 * uint32_t(unit), third = ThirdCoordinate(KindOf(context, unit));
+        AddWord(&format, base);
+        AddWord(&format, base + 1);
+        if (third) {
+            AddWord(&format, base + third);
+            format.code |= 0x40400000u >> 2 * unit;
+        }
+    }
+    return format;
+}
+
+template <class Proc>
+static HwEmitter<Proc> Find(const GLContext* context, uint32_t secondWordCode, Proc EmitterRow::*proc) {
+    const int contents = (HasMode(context, RMF_COLOR_SUM) ? 1 : 0) + (HasMode(context, RMF_VERTEX_FOG) ? 2 : 0);
+    return {FindRow(context, contents).*proc, BuildFormat(context, contents != 0, secondWordCode)};
+}
+
+HwEmitter<PointProc> FindPointEmitterSw(const GLContext* context) {
+    return Find(context, 0x80, &EmitterRow::point);
+}
+HwEmitter<LineProc> FindLineEmitterSw(const GLContext* context) {
+    return Find(context, 0x80, &EmitterRow::line);
+}
+HwEmitter<TriangleProc> FindTriangleEmitterSw(const GLContext* context) {
+    return Find(context, 0x20, &EmitterRow::triangle);
+}

@@ -1,0 +1,143 @@
+// A primitive looks the same whoever transforms and whoever draws it: the chip, the driver for the chip, the processor.
+#include <algorithm>
+#include <cmath>
+
+#include "support/chips.h"
+
+#include <GL/glext.h>
+
+namespace {
+
+void Perspective() {
+    glMatrixMode(GL_PROJECTION);
+    glLoadIdentity();
+    glFrustum(-0.5, 0.5, -0.5, 0.5, 1, 20);
+    glMatrixMode(GL_MODELVIEW);
+    glLoadIdentity();
+    glTranslatef(0, 0, -2.5f);
+    glRotatef(25, 1, 1, 0);
+}
+
+void Ring(GLenum mode, int count, float radius = 0.8f) {
+    glBegin(mode);
+    for (int i = 0; i < count; ++i) {
+        const float angle = 6.2831853f * float(i) / float(count),
+                    r = i & 1 || mode == GL_QUADS ? radius : radius * 0.6f;
+        glColor4f(0.5f + 0.5f * std::cos(angle), 0.5f + 0.5f * std::sin(angle), 0.3f, 0.7f);
+        glNormal3f(std::cos(angle), std::sin(angle), 0.6f);
+        glVertex3f(r * std::cos(angle), r * std::sin(angle), 0.2f * std::sin(3 * angle));
+    }
+    glEnd();
+}
+
+void Light() {
+    const float position[] = {1, 1, 2, 1}, specular[] = {1, 1, 1, 1};
+    glLightfv(GL_LIGHT0, GL_POSITION, position);
+    glMaterialfv(GL_FRONT_AND_BACK, GL_SPECULAR, specular);
+    glMaterialf(GL_FRONT_AND_BACK, GL_SHININESS, 20);
+    glEnable(GL_LIGHT0);
+    glEnable(GL_LIGHTING);
+}
+
+void Floor() {  // reaches behind the eye
+    glColor3f(0.8f, 0.4f, 0.8f);
+    glBegin(GL_QUADS);
+    const float corners[4][2] = {{-3, 2}, {3, 2}, {3, -12}, {-3, -12}};
+    for (const auto& corner : corners) {
+        glVertex3f(corner[0], -0.7f, corner[1]);
+    }
+    glEnd();
+}
+
+const struct {
+    const char* name;
+    void (*draw)();
+} Scenes[] = {
+    {"triangles", [] { Ring(GL_TRIANGLES, 99); }},
+    {"strip", [] { Ring(GL_TRIANGLE_STRIP, 100); }},
+    {"fan", [] { Ring(GL_TRIANGLE_FAN, 61); }},
+    {"quads", [] { Ring(GL_QUADS, 24); }},
+    {"quad strip", [] { Ring(GL_QUAD_STRIP, 90); }},
+    {"polygon", [] { Ring(GL_POLYGON, 7, 1); }},
+    {"lines", [] { Ring(GL_LINES, 50); }},
+    {"loop", [] { Ring(GL_LINE_LOOP, 75); }},
+    {"points", [] { Ring(GL_POINTS, 75); }},
+    {"flat", [] { glShadeModel(GL_FLAT), Ring(GL_QUAD_STRIP, 80); }},
+    {"lit", [] { Light(), Ring(GL_TRIANGLE_STRIP, 60); }},
+    {"lit, flat", [] { Light(), glShadeModel(GL_FLAT), Ring(GL_QUADS, 60); }},
+    {"two sides",
+     [] {
+         const float red[] = {1, 0, 0, 1};
+         glMaterialfv(GL_BACK, GL_AMBIENT_AND_DIFFUSE, red);
+         glLightModeli(GL_LIGHT_MODEL_TWO_SIDE, 1);
+         Light(), glRotatef(180, 0, 1, 0), Ring(GL_TRIANGLES, 60);
+     }},
+    {"tracked colour", [] { glEnable(GL_COLOR_MATERIAL), Light(), Ring(GL_TRIANGLES, 60); }},
+    {"culled", [] { glEnable(GL_CULL_FACE), Ring(GL_TRIANGLE_FAN, 30), glCullFace(GL_FRONT), Ring(GL_TRIANGLES, 60); }},
+    {"outlines", [] { glPolygonMode(GL_FRONT_AND_BACK, GL_LINE), Ring(GL_QUAD_STRIP, 50), Ring(GL_POLYGON, 9, 1); }},
+    {"corners", [] { glPolygonMode(GL_FRONT_AND_BACK, GL_POINT), Ring(GL_QUADS, 24); }},
+    {"floor", Floor},
+    {"depth",
+     [] {
+         glEnable(GL_DEPTH_TEST), Floor(), Ring(GL_TRIANGLES, 60);
+         glEnable(GL_POLYGON_OFFSET_FILL), glPolygonOffset(-1, -4);
+         glColor3f(1, 1, 1), glTranslatef(0, 0, 0.01f), Ring(GL_QUADS, 24);
+     }},
+    {"blended", [] { glEnable(GL_BLEND), glBlendFunc(GL_SRC_ALPHA, GL_ONE), Floor(), Ring(GL_TRIANGLES, 60); }},
+    {"fog",
+     [] {
+         const float color[] = {0.3f, 0.9f, 0.3f, 1};
+         glFogfv(GL_FOG_COLOR, color), glFogf(GL_FOG_DENSITY, 0.4f);
+         glEnable(GL_FOG), Ring(GL_TRIANGLES, 60);
+     }},
+};
+
+class Roads : public ChipTest {
+protected:
+    static Picture Draw(void (*scene)(), void (*road)()) {
+        TestWindow window({.client = {0, 0, 128, 128}});
+        glDisable(GL_DITHER);
+        glClearColor(0, 0, 0.2f, 1);
+        glClear(GL_COLOR_BUFFER_BIT | GL_DEPTH_BUFFER_BIT);
+        Perspective();
+        road();
+        scene();
+        return DrawnPicture();
+    }
+
+    // Pixels whose colour the other picture has nowhere near: edges move by a pixel.
+    static int Missing(const Picture& of, const Picture& in) {
+        int count = 0;
+        for (int y = 1; y < of.height - 1; ++y) {
+            for (int x = 1; x < of.width - 1; ++x) {
+                int nearest = 255;
+                for (int i = 0; i < 9; ++i) {
+                    nearest = std::min(nearest, Distance(of.At(x, y), in.At(x + i % 3 - 1, y + i / 3 - 1)));
+                }
+                count += nearest > 16;
+            }
+        }
+        return count;
+    }
+    static int Difference(const Picture& a, const Picture& b) { return Missing(a, b) + Missing(b, a); }
+};
+FOR_EACH_CHIP(Roads);
+
+TEST_P(Roads, LeadToTheSamePicture) {
+    for (const auto& scene : Scenes) {
+        const Picture byChip = Draw(scene.draw, [] {});
+        const int drawn = 128 * 128 - byChip.Count(byChip.pixels[0]);
+        EXPECT_GT(drawn, 20) << scene.name;
+        const int allowed = 3 + drawn / 100;
+        const Picture byDriver = Draw(scene.draw, [] {
+            const double everything[] = {0, 0, 0, 1};
+            glClipPlane(GL_CLIP_PLANE0, everything);
+            glEnable(GL_CLIP_PLANE0);
+        });
+        EXPECT_LT(Difference(byChip, byDriver), allowed) << scene.name << ", by the driver, " << drawn;
+        const Picture byProcessor = Draw(scene.draw, [] { glDrawBuffer(GL_FRONT_AND_BACK); });
+        EXPECT_LT(Difference(byChip, byProcessor), allowed) << scene.name << ", by the processor, " << drawn;
+    }
+}
+
+}  // namespace
