@@ -235,9 +235,10 @@ void PickTextureProcs(GLContext* context) {
         object->maxLog2Size = std::max({first.log2Width, first.log2Height, first.log2Depth});
         const float highest = std::clamp(params.baseLevel + params.maxLod, float(params.baseLevel),
                                          float(std::max(params.baseLevel, params.maxLevel)));
-        object->maxLevelF = std::clamp(highest, 0.0f, float(object->maxLog2Size));
+        object->maxLevelF = std::clamp(highest, 0.0f, float(HighestTextureLevel(object)));
         object->effectiveBaseFormat = TextureBaseFormat(context, object);
-        object->env = FindTextureEnvProc(context->state.texture.units[unit].env.mode, object->effectiveBaseFormat);
+        raster.unitEnv[unit] =
+            FindTextureEnvProc(context->state.texture.units[unit].env.mode, object->effectiveBaseFormat);
         raster.unitSample[unit] = object->sample;
         needsLod |= object->sample != SampleTextureOneFilter;
         if (!object->resident) {

@@ -147,6 +147,17 @@ constexpr int MaxBlendRun = 64;
 using BlendProc = void (*)(const GLContext*, const float (*source)[4], const float (*destination)[4], float (*out)[4],
                            int count);
 
+// What the environment of a texture unit works with; all colours from 0 to 1.
+struct TextureBlend {
+    float color[4];  // of the fragment so far
+    float primary[4], constant[4];
+    float texels[MaxTextureUnits][4];
+    const float* texel;  // of this unit
+    GLenum baseFormat;
+    const TextureEnvState* env;
+};
+using TextureEnvProc = void (*)(TextureBlend&);
+
 // The procedures that the current state needs for fragments.
 struct RasterProcs {
     SpanProcList span;
@@ -162,6 +173,7 @@ struct RasterProcs {
     BlendProc blend;
 
     TextureSampler unitSample[MaxTextureUnits];
+    TextureEnvProc unitEnv[MaxTextureUnits];
     float (*lineLod)(GLContext*, int unit, float s, float t, float r, float q);
     float (*polygonLod)(GLContext*, int unit, const SpanSlopes&, float s, float t, float r, float q);
     void (*textureFragment)(GLContext*, float color[4], const float (*coords)[4], const float* lodFactors);

@@ -73,14 +73,13 @@ void BlendBufferFog(const GLContext*, float color[4], float factor);
 void FogBufferColor(const GLContext*, float color[4], float value);
 void ApplyFog(GLContext*, Fragment*, float eyeDistance);
 
-void SampleTextureOneFilter(GLContext*, TextureObject*, int unit, float color[4], float s, float t, float r,
-                            float rho2);
-void SampleTextureMinMag(GLContext*, TextureObject*, int unit, float color[4], float s, float t, float r, float rho2);
-void SampleTextureMipmap(GLContext*, TextureObject*, int unit, float color[4], float s, float t, float r, float rho2);
+void SampleTextureOneFilter(const TextureObject*, TexelBytes*, float s, float t, float r, float rho2);
+void SampleTextureMinMag(const TextureObject*, TexelBytes*, float s, float t, float r, float rho2);
+void SampleTextureMipmap(const TextureObject*, TexelBytes*, float s, float t, float r, float rho2);
 
 // The procedure that reads a texel of a level as four bytes, by the number of the level's layout.
 using TexelFetch = decltype(TextureLevel::fetch);
-TexelFetch FindTexelFetch(int format, bool volume, bool border);
+TexelFetch FindTexelFetch(int format);
 
 #define LEVEL_SAMPLER(Name) \
     void Name(const TextureObject*, const TextureLevel*, float s, float t, float r, TexelBytes*);

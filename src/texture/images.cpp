@@ -168,10 +168,7 @@ static void TexImage(GLContext* context, const TextureCall& call, GLenum interna
         return;
     }
     const int face = TextureFaceOf(call.target);
-    if (IsBlockFormat(internalFormat) && call.dimension == 2 && !object->isProxy) {
-        CompressTexImage(context, object, face, call.number, internalFormat, call.size[0], call.size[1], border, format,
-                         type, pixels, tight);
-    } else if (AllocCalledLevel(context, object, call, PlainFormat(internalFormat), border) && pixels) {
+    if (AllocCalledLevel(context, object, call, PlainFormat(internalFormat), border) && pixels) {
         PixelSpanInfo span;
         InitUnpackSpanInfo(context, &span, call.size[0], call.size[1], call.size[2], format, type, pixels, tight);
         DescribeTexLevel(&span.dst, object, object->faces[face][call.number]);
@@ -264,10 +261,6 @@ static void TexSubImage(GLContext* context, const TextureCall& call, GLenum form
         return;
     }
     const int face = TextureFaceOf(call.target);
-    if (HoldsBlocks(*level)) {
-        return CompressTexSubImage(context, object, face, call.number, call.offset[0], call.offset[1], call.size[0],
-                                   call.size[1], format, type, pixels, tight);
-    }
     if (pixels) {
         PixelSpanInfo span;
         InitUnpackSpanInfo(context, &span, call.size[0], call.size[1], call.size[2], format, type, pixels, tight);

@@ -72,7 +72,7 @@ bool AllocTexLevel(GLContext* context, TextureObject* object, TextureLevel* leve
     level->texelFormatId = format->id;
     level->format = format;
     memcpy(level->componentBits, format->componentBits, sizeof level->componentBits);
-    level->fetch = FindTexelFetch(format->id, object->dimension == 3, border != 0);
+    level->fetch = FindTexelFetch(format->id);
     return !object->isProxy;
 }
 
@@ -84,10 +84,29 @@ bool FitsFirstLevel(const TextureObject* object, int face, int number) {
            level.innerDepth == halved(first.innerDepth);
 }
 
+static bool AllFacesFit(const TextureObject* object, int number) {
+    const int count = object->dimension == 6 ? TextureFaceCount : 1;
+    for (int face = 0; face < count; ++face) {
+        if (number >= MaxTextureLevels || !FitsFirstLevel(object, face, number)) {
+            return false;
+        }
+    }
+    return true;
+}
+
+int HighestTextureLevel(const TextureObject* object) {
+    int level = object->params.baseLevel;
+    while (AllFacesFit(object, level + 1)) {
+        ++level;
+    }
+    return level;
+}
+
 bool IsTextureComplete(GLContext*, TextureObject* object) {
     const TextureLevel& first = object->faces[0][0];
     const GLenum palette = object->palette.baseFormat;
     return first.data && first.width > 0 && first.height > 0 && first.depth > 0 &&
+           AllFacesFit(object, object->params.baseLevel) &&
            (first.baseFormat != GL_COLOR_INDEX || (palette && object->palette.width > 0 && object->palette.data));
 }
 

@@ -31,14 +31,6 @@ bool UploadSubImage(GLContext* context, TextureObject* object, int face, int num
 // The object goes.
 void ForgetTexture(GLContext* context, TextureObject* object);
 
-// ---- Compressed levels ---------------------------------------------------------------------------------------------
-
-// glTexImage2D and glTexSubImage2D for a level that is stored in blocks.
-void CompressTexImage(GLContext* context, TextureObject* object, int face, int number, GLenum internalFormat, int width,
-                      int height, int border, GLenum format, GLenum type, const void* pixels, bool tight);
-void CompressTexSubImage(GLContext* context, TextureObject* object, int face, int number, int x, int y, int width,
-                         int height, GLenum format, GLenum type, const void* pixels, bool tight);
-
 // ---- Colour tables -------------------------------------------------------------------------------------------------
 
 void InitColorTables(GLContext* context);

@@ -59,9 +59,7 @@ constexpr int ImagingTableCount = 3;  // and as many proxies
 
 using LevelSampler = void (*)(const TextureObject*, const TextureLevel*, float s, float t, float r, TexelBytes* texel);
 using TextureFilter = void (*)(const TextureObject*, TexelBytes* texel, float lambda, float s, float t, float r);
-using TextureSampler = void (*)(GLContext*, TextureObject*, int unit, float color[4], float s, float t, float r,
-                                float rho2);
-using TextureEnvProc = void (*)(GLContext*, int unit, float color[4], const TexelBytes* texel);
+using TextureSampler = void (*)(const TextureObject*, TexelBytes* texel, float s, float t, float r, float rho2);
 
 struct TextureObject : NamedObject {
     uint32_t name;
@@ -80,7 +78,6 @@ struct TextureObject : NamedObject {
     float lodCrossover;
     GLenum effectiveBaseFormat;
     TextureSampler sample;
-    TextureEnvProc env;
     TextureFilter magFilter, minFilter;
     LevelSampler linear, nearest;
 };

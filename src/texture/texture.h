@@ -8,6 +8,9 @@ bool IsTextureComplete(GLContext* context, TextureObject* object);
 // The base format of an object's base level; of its colour table when the level holds indices.
 GLenum TextureBaseFormat(const GLContext* context, const TextureObject* object);
 
+// The last of the levels that fit together from the base level on.
+int HighestTextureLevel(const TextureObject* object);
+
 // Binds the object of a name to a unit's target, by index: 1D, 2D, 3D, cube map.
 void BindTextureCore(GLContext* context, int unit, int target, uint32_t name);
 // Brings an object into texture memory; false: the processor has to draw with it.

@@ -1,0 +1,107 @@
+// Single texels of a level, as bytes R, G, B, A; what a format lacks is 0, or 255 for alpha.
+#include <algorithm>
+
+#include "glcore/glcore.h"
+#include "swrast/swrast.h"
+#include "texture/formats.h"
+
+namespace {
+
+// ---- Components ----------------------------------------------------------------------------------------------------
+
+TexelBytes FromComponents(GLenum baseFormat, const uint8_t* c) {
+    switch (baseFormat) {
+        case GL_ALPHA: return {{0, 0, 0, c[0]}};
+        case GL_LUMINANCE: return {{c[0], c[0], c[0], 255}};
+        case GL_LUMINANCE_ALPHA: return {{c[0], c[0], c[0], c[1]}};
+        case GL_INTENSITY: return {{c[0], c[0], c[0], c[0]}};
+        case GL_RGB: return {{c[0], c[1], c[2], 255}};
+        case GL_RGBA: return {{c[0], c[1], c[2], c[3]}};
+        default: return {};
+    }
+}
+
+int ComponentCount(GLenum baseFormat) {
+    return baseFormat == GL_RGBA ? 4 : baseFormat == GL_RGB ? 3 : baseFormat == GL_LUMINANCE_ALPHA ? 2 : 1;
+}
+
+// Of a texture with a palette the entry; in a window of colour indexes the index itself.
+TexelBytes FromIndex(const TextureObject* object, uint32_t index) {
+    if (object->effectiveBaseFormat == GL_COLOR_INDEX) {
+        return {{uint8_t(index)}};
+    }
+    const ColorTableRecord& table = object->palette;
+    const uint32_t entry = index & uint32_t(table.width - 1);
+    return FromComponents(table.baseFormat, table.data + entry * uint32_t(ComponentCount(table.baseFormat)));
+}
+
+// A field of n bits as a byte.
+template <int N> uint8_t Expand(uint32_t field) {
+    return uint8_t(double(field & ((1 << N) - 1)) * (255.0f / ((1 << N) - 1)));
+}
+
+template <TexelFormat Format> TexelBytes Decode(const TextureObject* object, const uint8_t* data) {
+    switch (Format) {
+        case FormatLuminance8: return FromComponents(GL_LUMINANCE, data);
+        case FormatLuminanceAlpha8: return FromComponents(GL_LUMINANCE_ALPHA, data);
+        case FormatRgb8: return FromComponents(GL_RGB, data);
+        case FormatRgba8: return FromComponents(GL_RGBA, data);
+        case FormatAlpha8: return FromComponents(GL_ALPHA, data);
+        case FormatIntensity8: return FromComponents(GL_INTENSITY, data);
+        case FormatXrgb1555: {
+            const uint32_t word = Load<uint16_t>(data);
+            return {{Expand<5>(word >> 10), Expand<5>(word >> 5), Expand<5>(word), 255}};
+        }
+        case FormatArgb4444: {
+            const uint32_t word = Load<uint16_t>(data);
+            return {{Expand<4>(word >> 8), Expand<4>(word >> 4), Expand<4>(word), Expand<4>(word >> 12)}};
+        }
+        case FormatIndex8: return FromIndex(object, *data);
+        default: return FromIndex(object, Load<uint16_t>(data));
+    }
+}
+
+// ---- Places --------------------------------------------------------------------------------------------------------
+
+TexelBytes BorderTexel(const TextureObject* object) {
+    uint8_t color[4];
+    std::transform(object->params.borderColor, object->params.borderColor + 4, color,
+                   [](float value) { return Truncate<uint8_t>(value * 255); });
+    const uint8_t luminanceAlpha[2] = {color[0], color[3]};
+    switch (object->effectiveBaseFormat) {
+        case GL_ALPHA: return FromComponents(GL_ALPHA, color + 3);
+        case GL_LUMINANCE_ALPHA: return FromComponents(GL_LUMINANCE_ALPHA, luminanceAlpha);
+        case GL_COLOR_INDEX: return {{color[0]}};
+        default: return FromComponents(object->effectiveBaseFormat, color);
+    }
+}
+
+// Whatever index a broken coordinate gave: beyond the stored texels lies the border colour.
+template <TexelFormat Format, int Bytes>
+void Fetch(const TextureLevel* level, const TextureObject* object, int image, int row, int column, TexelBytes* texel) {
+    const int border = level->border, imageBorder = level->depth > 1 ? border : 0;
+    const int64_t s = int64_t(column) + border, t = int64_t(row) + border, r = int64_t(image) + imageBorder;
+    if (s < 0 || s >= level->width || t < 0 || t >= level->height || r < 0 || r >= level->depth) {
+        *texel = BorderTexel(object);
+    } else {
+        *texel = Decode<Format>(object, level->data + (r * level->imageSize + t * level->width + s) * Bytes);
+    }
+}
+
+}  // namespace
+
+TexelFetch FindTexelFetch(int format) {
+    switch (format) {
+        case FormatLuminance8: return Fetch<FormatLuminance8, 1>;
+        case FormatLuminanceAlpha8: return Fetch<FormatLuminanceAlpha8, 2>;
+        case FormatRgb8: return Fetch<FormatRgb8, 3>;
+        case FormatXrgb1555: return Fetch<FormatXrgb1555, 2>;
+        case FormatRgba8: return Fetch<FormatRgba8, 4>;
+        case FormatArgb4444: return Fetch<FormatArgb4444, 2>;
+        case FormatAlpha8: return Fetch<FormatAlpha8, 1>;
+        case FormatIntensity8: return Fetch<FormatIntensity8, 1>;
+        case FormatIndex8: return Fetch<FormatIndex8, 1>;
+        case FormatIndex16: return Fetch<FormatIndex16, 2>;
+        default: return Nop;  // blocks and depths
+    }
+}

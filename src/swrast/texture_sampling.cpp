@@ -1,0 +1,237 @@
+// What a texture is at a place: wrapping, filters, levels and faces.
+#include <algorithm>
+#include <cmath>
+
+#include "glcore/glcore.h"
+#include "swrast/swrast.h"
+
+namespace {
+
+// ---- Texels of a level ---------------------------------------------------------------------------------------------
+
+int Wrap(GLenum mode, int index, int size) {
+    switch (mode) {
+        case GL_REPEAT: return index & (size - 1);  // sizes are powers of two
+        case GL_MIRRORED_REPEAT: return index & size ? ~index & (size - 1) : index & (size - 1);
+        case GL_CLAMP_TO_BORDER: return index;  // the border lies beyond the texels
+        default: return std::clamp(index, 0, size - 1);
+    }
+}
+
+int FloorOf(float value) {
+    return Truncate<int>(std::floor(value));
+}
+
+// The two texels around a coordinate on one axis, and how much the second counts.
+struct Neighbours {
+    int index[2] = {};
+    float part = 0;
+
+    Neighbours() = default;
+    Neighbours(GLenum mode, float coordinate, int size) {
+        if (mode == GL_CLAMP || mode == GL_CLAMP_TO_EDGE) {
+            coordinate = std::clamp(coordinate, 0.0f, float(size));
+        }
+        const float place = coordinate - 0.5f;
+        part = place - std::floor(place);
+        for (int i = 0; i < 2; ++i) {
+            const int at = FloorOf(place) + i;
+            index[i] = mode == GL_CLAMP ? at : Wrap(mode, at, size);  // which reaches the border by half
+        }
+    }
+};
+
+void SampleNearest(int axes, const TextureObject* object, const TextureLevel* level, float s, float t, float r,
+                   TexelBytes* texel) {
+    const TextureParams& params = object->params;
+    const int column = Wrap(params.wrapS, FloorOf(s), level->innerWidth);
+    const int row = axes > 1 ? Wrap(params.wrapT, FloorOf(t), level->innerHeight) : 0;
+    const int image = axes > 2 ? Wrap(params.wrapR, FloorOf(r), level->innerDepth) : 0;
+    level->fetch(level, object, image, row, column, texel);
+}
+
+void SampleLinear(int axes, const TextureObject* object, const TextureLevel* level, float s, float t, float r,
+                  TexelBytes* texel) {
+    const TextureParams& params = object->params;
+    const Neighbours columns(params.wrapS, s, level->innerWidth);
+    const Neighbours rows = axes > 1 ? Neighbours(params.wrapT, t, level->innerHeight) : Neighbours();
+    const Neighbours images = axes > 2 ? Neighbours(params.wrapR, r, level->innerDepth) : Neighbours();
+    float sum[4] = {};
+    for (int i = 0; i < 1 << axes; ++i) {
+        const int x = i & 1, y = i >> 1 & 1, z = i >> 2;
+        const float weight = (x ? columns.part : 1 - columns.part) * (y ? rows.part : 1 - rows.part) *
+                             (z ? images.part : 1 - images.part);
+        TexelBytes corner = {};
+        level->fetch(level, object, images.index[z], rows.index[y], columns.index[x], &corner);
+        for (int c = 0; c < 4; ++c) {
+            sum[c] += weight * float(corner.b[c]);
+        }
+    }
+    for (int c = 0; c < 4; ++c) {
+        texel->b[c] = uint8_t(std::min(sum[c] + 1 / 1024.0f, 255.0f));  // so that equal texels give themselves
+    }
+}
+
+// ---- Faces and levels ----------------------------------------------------------------------------------------------
+
+struct Place {
+    int face;
+    float s, t, r;
+};
+
+// The face of a cube that a direction meets, and where.
+Place FindPlace(const TextureObject* object, float s, float t, float r) {
+    if (object->dimension != 6) {
+        return {0, s, t, r};
+    }
+    const float sizes[3] = {std::fabs(s), std::fabs(t), std::fabs(r)};
+    const int axis = sizes[0] > sizes[1] && sizes[0] > sizes[2]   ? 0
+                     : sizes[1] > sizes[0] && sizes[1] > sizes[2] ? 1
+                                                                  : 2;
+    const float direction[3] = {s, t, r};
+    const bool positive = direction[axis] > 0;
+    const float across[3] = {positive ? -r : r, s, positive ? s : -s};
+    const float down[3] = {-t, positive ? r : -r, -t};
+    const float size = sizes[axis];
+    return {axis * 2 + !positive, (across[axis] / size + 1) / 2, (down[axis] / size + 1) / 2, 0};
+}
+
+void SampleLevel(const TextureObject* object, LevelSampler sample, int number, const Place& at, TexelBytes* texel) {
+    const TextureLevel* level = &object->faces[at.face][number];
+    sample(object, level, at.s * level->innerWidthF, at.t * level->innerHeightF, at.r * level->innerDepthF, texel);
+}
+
+// The level nearest to a level of detail.
+void FilterOneLevel(const TextureObject* object, LevelSampler sample, TexelBytes* texel, float lambda,
+                    const Place& at) {
+    const int base = object->params.baseLevel, last = int(object->maxLevelF);
+    const int level = !(lambda > 0.5f) ? base : int(std::ceil(std::min(float(base) + lambda, 64.0f) + 0.5f)) - 1;
+    SampleLevel(object, sample, std::min(level, last), at, texel);
+}
+
+void FilterTwoLevels(const TextureObject* object, LevelSampler sample, TexelBytes* texel, float lambda,
+                     const Place& at) {
+    const float level = float(object->params.baseLevel) + lambda;
+    if (!(level < object->maxLevelF)) {
+        return SampleLevel(object, sample, int(object->maxLevelF), at, texel);
+    }
+    const int first = int(level);
+    const float part = level - float(first);
+    TexelBytes texels[2];
+    SampleLevel(object, sample, first, at, &texels[0]);
+    SampleLevel(object, sample, first + 1, at, &texels[1]);
+    for (int c = 0; c < 4; ++c) {
+        texel->b[c] = uint8_t((1 - part) * float(texels[0].b[c]) + part * float(texels[1].b[c]) + 1 / 1024.0f);
+    }
+}
+
+// The logarithm of the scale, exact at powers of two and a line between them.
+float LevelOfDetail(float rho2) {
+    const float bounded = std::min(rho2, 16777216.0f);
+    if (!(bounded >= 1)) {
+        return 0.5f * (bounded > 0 ? bounded - 1 : 0);
+    }
+    const int exponent = FloorLog2(uint32_t(bounded));
+    const float power = float(1 << exponent);
+    return 0.5f * (float(exponent) + (bounded - power) / power);
+}
+
+}  // namespace
+
+#define LEVEL_SAMPLERS(axes)                                                                                       \
+    void SampleNearest##axes##D(const TextureObject* object, const TextureLevel* level, float s, float t, float r, \
+                                TexelBytes* texel) {                                                               \
+        SampleNearest(axes, object, level, s, t, r, texel);                                                        \
+    }                                                                                                              \
+    void SampleLinear##axes##D(const TextureObject* object, const TextureLevel* level, float s, float t, float r,  \
+                               TexelBytes* texel) {                                                                \
+        SampleLinear(axes, object, level, s, t, r, texel);                                                         \
+    }
+LEVEL_SAMPLERS(1)
+LEVEL_SAMPLERS(2)
+LEVEL_SAMPLERS(3)
+
+void FilterNearest(const TextureObject* object, TexelBytes* texel, float, float s, float t, float r) {
+    SampleLevel(object, object->nearest, object->params.baseLevel, FindPlace(object, s, t, r), texel);
+}
+void FilterLinear(const TextureObject* object, TexelBytes* texel, float, float s, float t, float r) {
+    SampleLevel(object, object->linear, object->params.baseLevel, FindPlace(object, s, t, r), texel);
+}
+void FilterNearestMipmapNearest(const TextureObject* object, TexelBytes* texel, float lambda, float s, float t,
+                                float r) {
+    FilterOneLevel(object, object->nearest, texel, lambda, FindPlace(object, s, t, r));
+}
+void FilterLinearMipmapNearest(const TextureObject* object, TexelBytes* texel, float lambda, float s, float t,
+                               float r) {
+    FilterOneLevel(object, object->linear, texel, lambda, FindPlace(object, s, t, r));
+}
+void FilterNearestMipmapLinear(const TextureObject* object, TexelBytes* texel, float lambda, float s, float t,
+                               float r) {
+    FilterTwoLevels(object, object->nearest, texel, lambda, FindPlace(object, s, t, r));
+}
+void FilterLinearMipmapLinear(const TextureObject* object, TexelBytes* texel, float lambda, float s, float t, float r) {
+    FilterTwoLevels(object, object->linear, texel, lambda, FindPlace(object, s, t, r));
+}
+
+void SampleTextureOneFilter(const TextureObject* object, TexelBytes* texel, float s, float t, float r, float) {
+    object->magFilter(object, texel, 0, s, t, r);
+}
+void SampleTextureMinMag(const TextureObject* object, TexelBytes* texel, float s, float t, float r, float rho2) {
+    rho2 = std::min(std::max(rho2, object->minLodRho2), object->maxLodRho2);
+    (rho2 <= object->lodCrossover ? object->magFilter : object->minFilter)(object, texel, 0, s, t, r);
+}
+void SampleTextureMipmap(const TextureObject* object, TexelBytes* texel, float s, float t, float r, float rho2) {
+    rho2 = std::min(std::max(rho2, object->minLodRho2), object->maxLodRho2);
+    if (rho2 <= object->lodCrossover) {
+        object->magFilter(object, texel, 0, s, t, r);
+    } else {
+        object->minFilter(object, texel, LevelOfDetail(rho2), s, t, r);
+    }
+}
+
+// ---- The scale between texels and pixels ---------------------------------------------------------------------------
+
+float ZeroRhoLine(GLContext*, int, float, float, float, float) {
+    return 0;
+}
+float ZeroRhoPolygon(GLContext*, int, const SpanSlopes&, float, float, float, float) {
+    return 0;
+}
+
+// The squared way in texels between two places that are given with their q.
+static float SquaredWay(const TextureObject* object, const float from[4], const float to[4]) {
+    const TextureLevel& level = object->faces[0][0];
+    const float sizes[3] = {level.innerWidthF, level.innerHeightF, object->dimension > 2 ? level.innerDepthF : 0};
+    const float scaleFrom = from[3] == 0 ? 0 : 1 / from[3], scaleTo = to[3] == 0 ? 0 : 1 / to[3];
+    float sum = 0;
+    for (int i = 0; i < 3; ++i) {
+        const float way = (to[i] * scaleTo - from[i] * scaleFrom) * sizes[i];
+        sum += way * way;
+    }
+    return sum;
+}
+
+// Over two pixels, from one neighbour to the other.
+static float SquaredStep(const TextureObject* object, const float at[4], const float slope[4]) {
+    float before[4], after[4];
+    for (int i = 0; i < 4; ++i) {
+        before[i] = at[i] - slope[i];
+        after[i] = at[i] + slope[i];
+    }
+    return SquaredWay(object, before, after) / 4;
+}
+
+float ComputeRhoPolygon(GLContext* context, int unit, const SpanSlopes& slopes, float s, float t, float r, float q) {
+    const TextureObject* object = context->textures.current[unit];
+    const float at[4] = {s, t, r, q};
+    return std::max(SquaredStep(object, at, slopes.dx.texCoord[unit]),
+                    SquaredStep(object, at, slopes.dy.texCoord[unit]));
+}
+
+// The same along the whole line.
+float ComputeRhoLine(GLContext* context, int unit, float, float, float, float) {
+    const Vertex *a = context->raster.line.first, *b = context->raster.line.second;
+    const float dx = b->window[0] - a->window[0], dy = b->window[1] - a->window[1], length2 = dx * dx + dy * dy;
+    const float way = SquaredWay(context->textures.current[unit], a->texCoord[unit], b->texCoord[unit]);
+    return length2 > 0 ? way / length2 : 0;
+}

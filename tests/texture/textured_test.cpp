@@ -1,0 +1,128 @@
+// Textured primitives, from the image in memory to the pixels.
+#include <numeric>
+#include <vector>
+
+#include "support/chips.h"
+
+#include <GL/glext.h>
+
+namespace {
+
+constexpr uint32_t Red = 0xFF0000, Green = 0x00FF00, Blue = 0x0000FF, White = 0xFFFFFF, Black = 0;
+
+class Textured : public ChipTest {
+protected:
+    Textured() {
+        glDisable(GL_DITHER);
+        glTexParameteri(GL_TEXTURE_2D, GL_TEXTURE_MIN_FILTER, GL_NEAREST);
+        glTexParameteri(GL_TEXTURE_2D, GL_TEXTURE_MAG_FILTER, GL_NEAREST);
+        glPixelStorei(GL_UNPACK_ALIGNMENT, 1);
+        glEnable(GL_TEXTURE_2D);
+    }
+
+    // Texels as 0xRRGGBB, the lowest row first.
+    static void SetImage(const std::vector<uint32_t>& texels, int width, int level = 0, GLint format = GL_RGB8,
+                         uint8_t alpha = 255) {
+        std::vector<uint8_t> bytes;
+        for (uint32_t texel : texels) {
+            bytes.insert(bytes.end(), {uint8_t(texel >> 16), uint8_t(texel >> 8), uint8_t(texel), alpha});
+        }
+        glTexImage2D(GL_TEXTURE_2D, level, format, width, int(texels.size()) / width, 0, GL_RGBA, GL_UNSIGNED_BYTE,
+                     bytes.data());
+    }
+    // The whole window, with coordinates from 0 to `last`.
+    static Picture Draw(float last = 1) {
+        glClear(GL_COLOR_BUFFER_BIT);
+        const float corners[4][2] = {{0, 0}, {1, 0}, {1, 1}, {0, 1}};
+        glBegin(GL_QUADS);
+        for (const auto& at : corners) {
+            glTexCoord2f(at[0] * last, at[1] * last);
+            glVertex2f(at[0] * 2 - 1, at[1] * 2 - 1);
+        }
+        glEnd();
+        return DrawnPicture();
+    }
+
+    TestWindow window{{.client = {0, 0, 64, 64}}};
+};
+FOR_EACH_CHIP(Textured);
+
+TEST_P(Textured, ShowsItsTexelsAndWrapsThem) {
+    SetImage({Red, Green, Blue, White}, 2);
+    Picture picture = Draw();
+    EXPECT_EQ(picture.At(16, 16), Red);
+    EXPECT_EQ(picture.At(48, 16), Green);
+    EXPECT_EQ(picture.At(16, 48), Blue);
+    EXPECT_EQ(picture.At(48, 48), White);
+    EXPECT_EQ(picture.Count(Red), 1024);
+
+    picture = Draw(2);
+    EXPECT_EQ(picture.Count(Red), 1024);
+    EXPECT_EQ(picture.At(40, 40), Red);
+    glTexParameteri(GL_TEXTURE_2D, GL_TEXTURE_WRAP_S, GL_CLAMP_TO_EDGE);  // alone, between two draws
+    picture = Draw(2);
+    EXPECT_EQ(picture.At(40, 40), Green);
+    EXPECT_EQ(picture.At(4, 40), Red);
+
+    const uint8_t texel[] = {0, 0, 0};
+    glTexSubImage2D(GL_TEXTURE_2D, 0, 1, 1, 1, 1, GL_RGB, GL_UNSIGNED_BYTE, texel);
+    EXPECT_EQ(Draw().At(48, 48), Black);
+    glDisable(GL_TEXTURE_2D);
+    EXPECT_EQ(Draw().Count(White), 64 * 64);
+}
+
+TEST_P(Textured, ChangesColoursAsTheEnvironmentSays) {
+    const float constant[] = {0, 0, 1, 1};
+    glTexEnvfv(GL_TEXTURE_ENV, GL_TEXTURE_ENV_COLOR, constant);
+    const struct {
+        GLenum mode;
+        GLint format;
+        uint32_t expected;  // of the texel 0xFF8000 with an alpha of 51, on 0x00FFFF
+    } cases[] = {
+        {GL_REPLACE, GL_RGBA8, 0xFF8000},       {GL_MODULATE, GL_RGBA8, 0x008000},
+        {GL_DECAL, GL_RGBA8, 0x33E6CC},         {GL_DECAL, GL_RGB8, 0xFF8000},
+        {GL_BLEND, GL_RGB8, 0x007FFF},          {GL_ADD, GL_RGB8, 0xFFFFFF},
+        {GL_REPLACE, GL_ALPHA8, 0x00FFFF},      {GL_REPLACE, GL_LUMINANCE8, 0xFFFFFF},
+        {GL_MODULATE, GL_LUMINANCE8, 0x00FFFF},
+    };
+    for (const auto& c : cases) {
+        SetImage({0xFF8000}, 1, 0, c.format, 51);
+        glTexEnvi(GL_TEXTURE_ENV, GL_TEXTURE_ENV_MODE, GLint(c.mode));
+        glColor3f(0, 1, 1);
+        EXPECT_LE(Distance(Draw().At(32, 32), c.expected), 2) << std::hex << c.mode << " " << c.format;
+    }
+}
+
+TEST_P(Textured, TakesTheLevelThatFits) {
+    const uint32_t colors[] = {Red, Green, Blue, White};
+    for (int level = 0; level < 4; ++level) {
+        const int size = 8 >> level;
+        SetImage(std::vector<uint32_t>(size_t(size * size), colors[level]), size, level);
+    }
+    glTexParameteri(GL_TEXTURE_2D, GL_TEXTURE_MIN_FILTER, GL_NEAREST_MIPMAP_NEAREST);
+    EXPECT_EQ(Draw(1).At(32, 32), Red);
+    EXPECT_EQ(Draw(16).At(32, 32), Green);
+    EXPECT_EQ(Draw(32).At(32, 32), Blue);
+    EXPECT_EQ(Draw(100).At(32, 32), White);
+    glTexParameteri(GL_TEXTURE_2D, GL_TEXTURE_MIN_FILTER, GL_LINEAR);
+    EXPECT_EQ(Draw(32).At(32, 32), Red);
+}
+
+// Two textures that a name each holds, on two units.
+TEST_P(Textured, UnitsWorkOneAfterTheOther) {
+    const auto activate = ExtensionProc<PFNGLACTIVETEXTUREARBPROC>("glActiveTextureARB");
+    SetImage({0xFFFF00}, 1);
+    activate(GL_TEXTURE1_ARB);
+    GLuint name;
+    glGenTextures(1, &name);
+    glBindTexture(GL_TEXTURE_2D, name);
+    glTexParameteri(GL_TEXTURE_2D, GL_TEXTURE_MIN_FILTER, GL_NEAREST);
+    SetImage({0x00FFFF}, 1);
+    EXPECT_EQ(Draw().At(32, 32), 0xFFFF00u);
+    glEnable(GL_TEXTURE_2D);
+    EXPECT_EQ(Draw().At(32, 32), Green);
+    glDeleteTextures(1, &name);
+    EXPECT_EQ(Draw().At(32, 32), 0xFFFF00u);
+}
+
+}  // namespace
