@@ -18,7 +18,6 @@ void CreateSmoothPointTexture(GLContext*) {}
 void TransformLightsToObject(GLContext*) {}
 void ValidateVertexArrays(GLContext*) {}
 
-void DrawBitmapAsTexture(GLContext*, GLsizei, GLsizei, GLfloat, GLfloat, GLfloat, GLfloat, const GLubyte*) {}
 bool InitListState(GLContext*) {
     return true;
 }

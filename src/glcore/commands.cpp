@@ -87,11 +87,6 @@ void APIENTRY ExecPointParameterfARB(GLenum pname, GLfloat param) {
 
 // ---- Bitmaps -------------------------------------------------------------------------------------------------------
 
-// The chip draws a bitmap as a texture, but only into a window and only when pixels are wanted.
-static bool DrawsBitmapsByChip(const GLContext* context) {
-    return context->applicationId != AppConformTest && context->renderMode == GL_RENDER && !context->visual.memoryDC;
-}
-
 void APIENTRY ExecBitmap(GLsizei width, GLsizei height, GLfloat xOrigin, GLfloat yOrigin, GLfloat xMove, GLfloat yMove,
                          const GLubyte* bitmap) {
     GLContext* context = GetContextOutsideBegin();
@@ -101,11 +96,6 @@ void APIENTRY ExecBitmap(GLsizei width, GLsizei height, GLfloat xOrigin, GLfloat
     ValidatePending(context);
     if (width < 0 || height < 0) {
         return SetGLError(GL_INVALID_VALUE);
-    }
-    if (DrawsBitmapsByChip(context)) {
-        DrawBitmapAsTexture(context, width, height, xOrigin, yOrigin, xMove, yMove, bitmap);
-        MarkDirty(context, DIRTY_TEXTURE | DIRTY_POLYGON);
-        return;
     }
     PreparePixelCommand(context);
     RenderBitmap(context, {width, height, xOrigin, yOrigin, xMove, yMove}, bitmap);

@@ -82,7 +82,3 @@ void ValidateHwPlacement(GLContext* context);  // viewport, scissor and polygon 
 void FollowFrontBuffer(GLContext* context);
 // Lets the engine draw only inside the context's clip box.
 void ClipToClipBox(GLContext* context);
-
-// Draws a bitmap at the raster position as a textured quad, and moves the raster position.
-void DrawBitmapAsTexture(GLContext* context, GLsizei width, GLsizei height, GLfloat xOrigin, GLfloat yOrigin,
-                         GLfloat xMove, GLfloat yMove, const GLubyte* bitmap);

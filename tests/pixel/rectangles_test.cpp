@@ -266,4 +266,33 @@ TEST_F(PixelRectangles, RefuseWrongArguments) {
     EXPECT_EQ(glGetError(), GLenum(GL_NO_ERROR));
 }
 
+// Text, as programs write it: each letter moves on to the next one's place.
+TEST_F(PixelRectangles, BitmapsComeOneAfterTheOther) {
+    const uint8_t arrow[] = {0x08, 0x0C, 0xFE, 0x0C, 0x08};
+    glPixelStorei(GL_UNPACK_ALIGNMENT, 1);
+    Clear();
+    glColor3f(0, 1, 0);
+    MoveTo(4, 4);
+    glColor3f(1, 1, 1);  // too late: the position keeps its colour
+    for (int i = 0; i < 3; ++i) {
+        glBitmap(8, 5, 0, 1, 10, 2, arrow);
+    }
+    const Bytes pixels = Read(0, 0, 64, 64);
+    int count = 0;
+    for (int i = 0; i < 64 * 64; ++i) {
+        const bool drawn = pixels[size_t(i) * 3 + 1] == 255;
+        count += drawn;
+        EXPECT_FALSE(drawn && pixels[size_t(i) * 3]);
+    }
+    EXPECT_EQ(count, 3 * 13);
+    for (int i = 0; i < 3; ++i) {
+        EXPECT_EQ(Read(4 + 10 * i, 5 + 2 * i, 1, 1), (Bytes{0, 255, 0})) << i;
+        EXPECT_EQ(Read(4 + 10 * i, 4 + 2 * i, 1, 1), (Bytes{0, 0, 0})) << i;
+    }
+    GLfloat position[4];
+    glGetFloatv(GL_CURRENT_RASTER_POSITION, position);
+    EXPECT_FLOAT_EQ(position[0], 34);
+    EXPECT_FLOAT_EQ(position[1], 10);
+}
+
 }  // namespace
