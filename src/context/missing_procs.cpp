@@ -18,18 +18,13 @@ void CreateSmoothPointTexture(GLContext*) {}
 void TransformLightsToObject(GLContext*) {}
 void ValidateVertexArrays(GLContext*) {}
 
-bool InitListState(GLContext*) {
-    return true;
-}
 bool InitVertexArrayState(GLContext*) {
     return true;
 }
-void FreeListState(GLContext*) {}
 void FreeVertexArrayState(GLContext*) {}
 void ResolveArrayObjects(GLContext*) {}
 void BuildArrayLayoutLookup() {}
 void ReleaseProcessTextures() {}
-void ShareDisplayLists(GLContext*, GLContext*) {}
 
 bool InitTextureManager(GLContext*) {
     return true;

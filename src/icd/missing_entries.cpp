@@ -7,10 +7,7 @@
         return (result)0;                                   \
     }
 
-#define ENTRY(slot, result, Name, parameters, arguments) \
-    MISSING(result, Exec##Name, parameters)              \
-    MISSING(result, Compile##Name, parameters)
-#define IMMEDIATE(slot, result, Name, parameters, arguments) MISSING(result, Exec##Name, parameters)
+#define ENTRY(slot, result, Name, parameters, arguments) MISSING(result, Exec##Name, parameters)
 #include "icd/gl_entries.inc"
 #undef ENTRY
 

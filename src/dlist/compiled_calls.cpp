@@ -1,0 +1,99 @@
+// The entries while a list is compiled. A call whose arguments say it all is recorded as it stands; those that lead to
+// more than a few values follow in a file of their own, and replace the ones here.
+#include <string_view>
+
+#include "dlist/records.h"
+#include "icd/entries.h"
+#include "icd/icd.h"
+
+// ---- What pointers lead to -----------------------------------------------------------------------------------------
+
+static int ValuesOfParameter(GLenum name) {
+    switch (name) {
+        case GL_AMBIENT:
+        case GL_DIFFUSE:
+        case GL_SPECULAR:
+        case GL_EMISSION:
+        case GL_AMBIENT_AND_DIFFUSE:
+        case GL_POSITION:
+        case GL_LIGHT_MODEL_AMBIENT:
+        case GL_FOG_COLOR:
+        case GL_TEXTURE_ENV_COLOR:
+        case GL_TEXTURE_BORDER_COLOR:
+        case GL_OBJECT_PLANE:
+        case GL_EYE_PLANE: return 4;
+        case GL_COLOR_INDEXES:
+        case GL_SPOT_DIRECTION:
+        case GL_POINT_DISTANCE_ATTENUATION: return 3;
+        default: return 1;
+    }
+}
+
+// By the name of the entry, where no parameter tells: glColor3fv takes 3, glIndexfv 1.
+static int ValuesOfEntry(std::string_view name) {
+    if (name.find("Matrix") != name.npos) {
+        return 16;
+    }
+    if (name == "ClipPlane") {
+        return 4;
+    }
+    const size_t digit = name.find_last_of("1234");
+    return digit == name.npos ? 1 : name[digit] - '0';
+}
+
+template <class T> static int CountValues(std::string_view name, const T*) {
+    return ValuesOfEntry(name);
+}
+template <class T> static int CountValues(std::string_view name, GLenum first, const T*) {
+    return name.find_first_of("1234") == name.npos && name != "ClipPlane" ? ValuesOfParameter(first)
+                                                                          : ValuesOfEntry(name);
+}
+template <class T> static int CountValues(std::string_view, GLenum, GLenum parameter, const T*) {
+    return ValuesOfParameter(parameter);
+}
+template <class... Args> static int CountValues(std::string_view, Args...) {
+    return 0;
+}
+
+// ---- Recording -----------------------------------------------------------------------------------------------------
+
+// The arguments of a recorded call: its pointer leads to the copy.
+template <class T> static T Resolve(T value, const void*) {
+    return value;
+}
+template <class T> static const T* Resolve(const T*, const void* data) {
+    return static_cast<const T*>(data);
+}
+
+template <auto Entry> struct PlayEntry {
+    template <class... Args>
+    void operator()(GLContext* context, [[maybe_unused]] const void* data, Args... arguments) const {
+        (ExecuteTable(context).*Entry)(Resolve(arguments, data)...);
+    }
+};
+
+template <auto Entry, class... Args> static void Record(std::string_view name, Args... arguments) {
+    const void* data = nullptr;
+    size_t valueSize = 0;
+    (
+        [&] {
+            if constexpr (std::is_pointer_v<Args>) {
+                using Value = std::remove_cv_t<std::remove_pointer_t<Args>>;
+                data = arguments;
+                valueSize = sizeof(std::conditional_t<std::is_void_v<Value>, char, Value>);
+            }
+        }(),
+        ...);
+    const size_t bytes = data ? valueSize * size_t(CountValues(name, arguments...)) : 0;
+    RecordCall(
+        GetCurrentContext(), bytes, [=](void* copy) { memcpy(copy, data, bytes); }, PlayEntry<Entry>{}, arguments...);
+}
+
+#define ENTRY(slot, result, Name, parameters, arguments)                        \
+    __attribute__((weak)) result APIENTRY Compile##Name parameters {            \
+        [](auto... a) { Record<&DispatchTable::Name>(#Name, a...); } arguments; \
+        return result();                                                        \
+    }
+#define IMMEDIATE(slot, result, Name, parameters, arguments)
+#include "icd/gl_entries.inc"
+#undef ENTRY

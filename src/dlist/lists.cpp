@@ -1,0 +1,263 @@
+// Display lists: opened, closed, called and named.
+#include <algorithm>
+#include <iterator>
+
+#include "dlist/dlist.h"
+#include "dlist/records.h"
+#include "glcore/glcore.h"
+#include "icd/entries.h"
+#include "icd/icd.h"
+
+struct CompiledList : NamedObject {
+    uint32_t size;  // of the records that follow
+    uint32_t unused;
+
+    const uint8_t* Records() const { return reinterpret_cast<const uint8_t*>(this + 1); }
+};
+
+// The records of the open list. They may move, and hold no addresses of their own.
+struct ListArena {
+    uint8_t* records;
+    uint32_t size, capacity;
+};
+
+constexpr int32_t MaxCallDepth = 64;
+
+// ---- Records -------------------------------------------------------------------------------------------------------
+
+ListRecord* AddListRecord(GLContext* context, uint64_t size) {
+    ListArena* arena = context->lists.arena;
+    const uint64_t end = arena->size + ((size + 7) & ~uint64_t(7));
+    if (end > arena->capacity) {
+        const uint64_t capacity = std::max<uint64_t>(end + end / 2, 4096);
+        void* records =
+            capacity < INT32_MAX ? context->allocator.reallocate(context, arena->records, size_t(capacity)) : nullptr;
+        if (!records) {
+            SetGLError(GL_OUT_OF_MEMORY);
+            return nullptr;
+        }
+        arena->records = static_cast<uint8_t*>(records);
+        arena->capacity = uint32_t(capacity);
+    }
+    return reinterpret_cast<ListRecord*>(arena->records + arena->size);
+}
+
+// Commands that call others find the ones that execute.
+static void ExecuteRecord(GLContext* context, const ListRecord* record) {
+    const int32_t depth = context->lists.callDepth;
+    InstallDispatchTable(&context->savedDispatch, &context->activeDispatch);
+    context->dispatchInUse = &context->activeDispatch;
+    record->play(context, record);
+    context->savedDispatch = context->activeDispatch;
+    InstallDispatchTable(&context->compileDispatch, &context->activeDispatch);
+    context->dispatchInUse = &context->savedDispatch;
+    context->lists.callDepth = depth;
+}
+
+void FinishListRecord(GLContext* context, const ListRecord* record) {
+    context->lists.arena->size += record->size;
+    if (context->lists.mode == GL_COMPILE_AND_EXECUTE) {
+        ExecuteRecord(context, record);
+    }
+}
+
+// ---- Compiling -----------------------------------------------------------------------------------------------------
+
+void APIENTRY ExecNewList(GLuint list, GLenum mode) {
+    GLContext* context = GetContextOutsideBegin();
+    if (!context) {
+        return;
+    }
+    if (mode != GL_COMPILE && mode != GL_COMPILE_AND_EXECUTE) {
+        return SetGLError(GL_INVALID_ENUM);
+    }
+    ListState& lists = context->lists;
+    if (lists.openList) {
+        return SetGLError(GL_INVALID_OPERATION);
+    }
+    if (list == 0) {
+        return SetGLError(GL_INVALID_VALUE);
+    }
+    if (!lists.arena &&
+        !(lists.arena = static_cast<ListArena*>(context->allocator.allocateArray(context, 1, sizeof(ListArena))))) {
+        return SetGLError(GL_OUT_OF_MEMORY);
+    }
+    context->savedDispatch = context->activeDispatch;
+    InstallDispatchTable(&context->compileDispatch, &context->activeDispatch);
+    context->dispatchInUse = &context->savedDispatch;
+    lists.openList = list;
+    lists.mode = mode;
+    lists.arena->size = 0;
+}
+
+static void DestroyList(GLContext* context, NamedObject* list) {
+    context->allocator.release(context, list);
+}
+
+void APIENTRY ExecEndList() {
+    GLContext* context = GetContextOutsideBegin();
+    if (!context) {
+        return;
+    }
+    ListState& lists = context->lists;
+    if (!lists.openList) {
+        return SetGLError(GL_INVALID_OPERATION);
+    }
+    const ListArena& arena = *lists.arena;
+    auto* list =
+        static_cast<CompiledList*>(context->allocator.allocateArray(context, 1, sizeof(CompiledList) + arena.size));
+    if (list) {
+        list->refCount = 1;
+        list->destroy = DestroyList;
+        list->size = arena.size;
+        std::copy_n(arena.records, arena.size, reinterpret_cast<uint8_t*>(list + 1));
+        if (!StoreNamedObject(context, lists.names, lists.openList, list)) {
+            DestroyList(context, list);
+        }
+    } else {
+        SetGLError(GL_OUT_OF_MEMORY);  // the name keeps the list that it had
+    }
+    InstallDispatchTable(&context->savedDispatch, &context->activeDispatch);
+    context->dispatchInUse = &context->activeDispatch;
+    lists.openList = 0;
+}
+
+// ---- Calling -------------------------------------------------------------------------------------------------------
+
+// A list that is called in another, or deleted while it runs, stays until its end.
+static void PlayList(GLContext* context, NamedObject* object) {
+    if (!object) {
+        return;
+    }
+    ListState& lists = context->lists;
+    if (lists.callDepth < MaxCallDepth) {
+        ++lists.callDepth;
+        const auto* list = static_cast<const CompiledList*>(object);
+        for (uint32_t at = 0; at < list->size;) {
+            const auto* record = reinterpret_cast<const ListRecord*>(list->Records() + at);
+            record->play(context, record);
+            at += record->size;
+        }
+        --lists.callDepth;
+    }
+    UnlockNamedObject(context, object);
+}
+
+void APIENTRY ExecCallList(GLuint list) {
+    GLContext* context = GetCurrentContext();
+    if (list == 0) {
+        return SetGLError(GL_INVALID_VALUE);
+    }
+    PlayList(context, LockNamedObject(context->lists.names, list));
+}
+
+// The bytes of a name, or 0 for no type.
+static uint32_t NameSize(GLenum type) {
+    switch (type) {
+        case GL_BYTE:
+        case GL_UNSIGNED_BYTE: return 1;
+        case GL_SHORT:
+        case GL_UNSIGNED_SHORT:
+        case GL_2_BYTES: return 2;
+        case GL_3_BYTES: return 3;
+        case GL_INT:
+        case GL_UNSIGNED_INT:
+        case GL_FLOAT:
+        case GL_4_BYTES: return 4;
+        default: return 0;
+    }
+}
+
+void APIENTRY ExecCallLists(GLsizei n, GLenum type, const void* names) {
+    GLContext* context = GetCurrentContext();
+    const uint32_t size = NameSize(type);
+    if (n < 0) {
+        return SetGLError(GL_INVALID_VALUE);
+    }
+    if (!size) {
+        return SetGLError(GL_INVALID_ENUM);
+    }
+    const auto* next = static_cast<const uint8_t*>(names);
+    for (uint32_t left = next ? uint32_t(n) : 0; left > 0;) {
+        NamedObject* objects[64];
+        const uint32_t count = std::min<uint32_t>(left, std::size(objects));
+        LockNamedObjectBatch(context->lists.names, count, type, context->state.listBase, next, objects);
+        for (uint32_t i = 0; i < count; ++i) {
+            PlayList(context, objects[i]);
+        }
+        left -= count;
+        next += count * size;
+    }
+}
+
+void APIENTRY CompileCallLists(GLsizei n, GLenum type, const void* names) {
+    const uint64_t bytes = n > 0 && names ? uint64_t(uint32_t(n)) * NameSize(type) : 0;
+    RecordCall(
+        GetCurrentContext(), bytes, [=](void* copy) { memcpy(copy, names, size_t(bytes)); },
+        [](GLContext* context, const void* data, GLsizei n, GLenum type) {
+            ExecuteTable(context).CallLists(n, type, data);
+        },
+        n, type);
+}
+
+// ---- Names ---------------------------------------------------------------------------------------------------------
+
+void APIENTRY ExecListBase(GLuint base) {
+    if (GLContext* context = GetContextOutsideBegin()) {
+        context->state.listBase = base;
+    }
+}
+
+GLuint APIENTRY ExecGenLists(GLsizei range) {
+    GLContext* context = GetContextOutsideBegin();
+    if (!context) {
+        return 0;
+    }
+    if (range < 0) {
+        SetGLError(GL_INVALID_VALUE);
+        return 0;
+    }
+    return range ? ReserveNames(context, context->lists.names, uint32_t(range)) : 0;
+}
+
+GLboolean APIENTRY ExecIsList(GLuint list) {
+    GLContext* context = GetContextOutsideBegin();
+    return context && IsName(context->lists.names, list);
+}
+
+void APIENTRY ExecDeleteLists(GLuint list, GLsizei range) {
+    GLContext* context = GetContextOutsideBegin();
+    if (!context) {
+        return;
+    }
+    if (range < 0) {
+        return SetGLError(GL_INVALID_VALUE);
+    }
+    DeleteNameRange(context, context->lists.names, list, uint32_t(range));
+}
+
+// ---- Life of a context ---------------------------------------------------------------------------------------------
+
+bool InitListState(GLContext* context) {
+    if (!context->lists.names) {
+        context->lists.names = CreateNameTable(context);
+    }
+    return context->lists.names;
+}
+
+void FreeListState(GLContext* context) {
+    ListState& lists = context->lists;
+    ReleaseNameTable(context, lists.names);
+    if (lists.arena) {
+        context->allocator.release(context, lists.arena->records);
+        context->allocator.release(context, lists.arena);
+        lists.arena = nullptr;
+    }
+}
+
+void ShareDisplayLists(GLContext* context, GLContext* source) {
+    if (context->lists.names != source->lists.names) {
+        ReleaseNameTable(context, context->lists.names);
+        context->lists.names = ShareNameTable(source->lists.names);
+    }
+}
