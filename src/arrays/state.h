@@ -3,22 +3,19 @@
 
 #include "geometry/state.h"
 
+// Hands one element to the entry point that takes its type and size; `index` is a texture unit's name or the number of
+// a generic attribute. The element may lie at any address.
+using ElementProc = void (*)(const uint8_t* element, GLuint index);
+
 struct VertexArrayRecord {
     const uint8_t* pointer;
     int32_t size;
     GLenum type;
-    int32_t stride, givenStride;
+    int32_t stride, givenStride;  // in bytes from one element to the next; as the application gave it
     int32_t count;
-    bool normalized;  // of generic attributes: integers span 0 to 1 or -1 to 1
+    bool normalized;                    // of generic attributes: integers span 0 to 1 or -1 to 1
     uint32_t bufferName, bufferOffset;  // of an array object
-    union {
-        void(APIENTRY* elementEntry)(const void*);
-        void(APIENTRY* unitElementEntry)(GLenum target, const void*);
-    };
-    union {
-        void (*converter)(GLContext*, const void*, Vertex*);
-        void (*unitConverter)(GLContext*, const void*, Vertex*, int unit);
-    };
+    ElementProc emit;
 };
 
 enum ArrayBit : uint32_t {
@@ -43,14 +40,31 @@ struct ClientArrayState {
     uint32_t enabledFields;   // the same, as fields of a vertex: EnabledArrayFields bits
     uint32_t texCoordMask;    // bit u for unit u
     uint32_t fastEnableMask;  // 0x10 vertex, 0x20 normal, 0xC0 colour, bit u unit u
-    uint32_t fastTypeMask;    // the same where the type suits the fast paths
     uint32_t clientActiveUnit;
 };
 
 enum VarFlag : uint8_t { VarValid = 1, VarInUse = 2 };  // of the vertex array range
 
+// An array that elements are read from.
+struct ActiveArray {
+    const uint8_t* pointer;
+    int32_t stride;
+    GLuint index;
+    ElementProc emit;
+
+    // An element number may be any: the address wraps like that of an application's own loop.
+    const uint8_t* At(uint32_t element) const {
+        return reinterpret_cast<const uint8_t*>(reinterpret_cast<uintptr_t>(pointer) + element * uint32_t(stride));
+    }
+};
+constexpr int MaxActiveArrays = 8 + MaxTextureUnits + MaxGenericAttribs;
+
 struct ArrayState {
     ClientArrayState client;
+    // Chosen by validation, in the order in which glArrayElement hands them on: the vertex is the last.
+    ActiveArray active[MaxActiveArrays];
+    int32_t activeCount;
+    bool drawsVertices;  // some active array gives the vertex
     int32_t lockedFirst, lockedCount;
     bool locked;
     uint8_t varFlags;

@@ -16,12 +16,7 @@ void UpdatePolygonStippleTexture(GLContext*) {}
 void CreateSmoothPointTexture(GLContext*) {}
 
 void TransformLightsToObject(GLContext*) {}
-void ValidateVertexArrays(GLContext*) {}
 
-bool InitVertexArrayState(GLContext*) {
-    return true;
-}
-void FreeVertexArrayState(GLContext*) {}
 void ResolveArrayObjects(GLContext*) {}
 void BuildArrayLayoutLookup() {}
 void ReleaseProcessTextures() {}

@@ -1,0 +1,165 @@
+// The calls that draw from arrays.
+#include <algorithm>
+
+#include "arrays/draws.h"
+#include "glcore/glcore.h"
+#include "icd/entries.h"
+
+// ---- One element after the other -----------------------------------------------------------------------------------
+
+static inline void EmitElement(const ArrayState& arrays, uint32_t element) {
+    for (int i = 0; i < arrays.activeCount; ++i) {
+        const ActiveArray& array = arrays.active[i];
+        array.emit(array.At(element), array.index);
+    }
+}
+
+// As an application does it with glArrayElement; a list that is being compiled records the same calls. Without vertices
+// only the last element leaves anything behind: the current attributes.
+template <class Elements> static void DrawOneByOne(const ArrayState& arrays, GLenum mode, const Elements& elements) {
+    DispatchBegin(mode);
+    for (GLsizei i = arrays.drawsVertices ? 0 : std::max(elements.count - 1, 0); i < elements.count; ++i) {
+        EmitElement(arrays, elements[i]);
+    }
+    DispatchEnd();
+}
+
+void APIENTRY ExecArrayElement(GLint i) {
+    GLContext* context = GetCurrentContext();
+    if (context->validation.beginState != InsideBegin) {
+        ValidatePending(context);
+    }
+    EmitElement(context->arrays, uint32_t(i));
+}
+
+// ---- Checks --------------------------------------------------------------------------------------------------------
+
+// Whether `count` things from an address on lie inside the address space; no array of an application goes beyond.
+static bool Exist(const void* address, uint32_t count, int32_t bytes) {
+    return reinterpret_cast<uintptr_t>(address) + uint64_t(count) * uint32_t(bytes) <= UINTPTR_MAX;
+}
+
+static bool Exist(const ArrayState& arrays, const ElementRange& elements) {
+    return std::all_of(arrays.active, arrays.active + arrays.activeCount, [&](const ActiveArray& array) {
+        return Exist(array.pointer, elements.first + uint32_t(elements.count) - 1, array.stride);
+    });
+}
+template <class Index> static bool Exist(const ArrayState&, const ElementList<Index>& elements) {
+    return elements.indices && Exist(elements.indices, uint32_t(elements.count), sizeof(Index));
+}
+
+// The context for a draw; null, with the error recorded, where the API refuses it.
+static GLContext* BeginArrayDraw(GLenum mode, GLint first, GLsizei count) {
+    GLContext* context = GetContextOutsideBegin();
+    if (!context) {
+        return nullptr;
+    }
+    if (first < 0 || count < 0 || mode > GL_POLYGON) {
+        SetGLError(first < 0 || count < 0 ? GL_INVALID_VALUE : GL_INVALID_ENUM);
+        return nullptr;
+    }
+    return context;
+}
+
+// ---- glDrawArrays and glDrawElements -------------------------------------------------------------------------------
+
+struct Execute {
+    template <class Elements> void operator()(GLContext* context, GLenum mode, const Elements& elements) const {
+        if (elements.count == 0 || context->appPatchFlags & PatchSkipArrays) {
+            return;
+        }
+        ValidatePending(context);
+        if (Exist(context->arrays, elements)) {
+            DrawOneByOne(context->arrays, mode, elements);
+        }
+    }
+};
+
+struct Compile {
+    template <class Elements> void operator()(GLContext* context, GLenum mode, const Elements& elements) const {
+        ValidatePending(context);
+        if (elements.count == 0 || Exist(context->arrays, elements)) {
+            DrawOneByOne(context->arrays, mode, elements);
+        }
+    }
+};
+
+template <class Draw> static void DrawArrays(GLenum mode, GLint first, GLsizei count, Draw draw) {
+    if (GLContext* context = BeginArrayDraw(mode, first, count)) {
+        draw(context, mode, ElementRange{count, uint32_t(first)});
+    }
+}
+
+template <class Draw>
+static void DrawElements(GLenum mode, GLsizei count, GLenum type, const void* indices, Draw draw) {
+    GLContext* context = BeginArrayDraw(mode, 0, count);
+    if (!context) {
+        return;
+    }
+    switch (type) {
+        case GL_UNSIGNED_BYTE: return draw(context, mode, ElementList<GLubyte>{count, indices});
+        case GL_UNSIGNED_SHORT: return draw(context, mode, ElementList<GLushort>{count, indices});
+        case GL_UNSIGNED_INT: return draw(context, mode, ElementList<GLuint>{count, indices});
+        default: SetGLError(GL_INVALID_ENUM);
+    }
+}
+
+template <class Draw> static void DrawRangeElements(GLenum mode, GLuint start, GLuint end, GLsizei count, GLenum type,
+                                                    const void* indices, Draw draw) {
+    if (end < start) {
+        return SetGLError(GL_INVALID_VALUE);
+    }
+    DrawElements(mode, count, type, indices, draw);
+}
+
+#define DRAW_ENTRIES(Way)                                                                                      \
+    void APIENTRY Way##DrawArrays(GLenum mode, GLint first, GLsizei count) {                                   \
+        DrawArrays(mode, first, count, Way{});                                                                 \
+    }                                                                                                          \
+    void APIENTRY Way##DrawArraysEXT(GLenum mode, GLint first, GLsizei count) {                                \
+        DrawArrays(mode, first, count, Way{});                                                                 \
+    }                                                                                                          \
+    void APIENTRY Way##DrawElements(GLenum mode, GLsizei count, GLenum type, const void* indices) {            \
+        DrawElements(mode, count, type, indices, Way{});                                                       \
+    }                                                                                                          \
+    void APIENTRY Way##DrawRangeElementsEXT(GLenum mode, GLuint start, GLuint end, GLsizei count, GLenum type, \
+                                            const void* indices) {                                             \
+        DrawRangeElements(mode, start, end, count, type, indices, Way{});                                      \
+    }
+using Exec = Execute;
+DRAW_ENTRIES(Exec)
+DRAW_ENTRIES(Compile)
+
+void APIENTRY ExecArrayElementEXT(GLint i) {
+    ExecArrayElement(i);
+}
+void APIENTRY CompileArrayElement(GLint i) {
+    ExecArrayElement(i);
+}
+void APIENTRY CompileArrayElementEXT(GLint i) {
+    ExecArrayElement(i);
+}
+
+// ---- Several draws at once -----------------------------------------------------------------------------------------
+
+template <class Draw> static void DrawEach(GLenum mode, const GLsizei* count, GLsizei primcount, Draw draw) {
+    if (mode > GL_POLYGON) {
+        return SetGLError(GL_INVALID_ENUM);
+    }
+    if (primcount < 0) {
+        return SetGLError(GL_INVALID_VALUE);
+    }
+    for (GLsizei i = 0; i < primcount; ++i) {
+        if (count[i] > 0) {
+            draw(i);
+        }
+    }
+}
+
+void APIENTRY ExecMultiDrawArraysEXT(GLenum mode, const GLint* first, const GLsizei* count, GLsizei primcount) {
+    DrawEach(mode, count, primcount, [=](GLsizei i) { DispatchDrawArrays(mode, first[i], count[i]); });
+}
+void APIENTRY ExecMultiDrawElementsEXT(GLenum mode, const GLsizei* count, GLenum type, const void* const* indices,
+                                       GLsizei primcount) {
+    DrawEach(mode, count, primcount, [=](GLsizei i) { DispatchDrawElements(mode, count[i], type, indices[i]); });
+}

@@ -1,0 +1,112 @@
+#include "arrays/element_table.h"
+
+#include "icd/entries.h"
+#include "icd/icd.h"
+
+// ---- Reading -------------------------------------------------------------------------------------------------------
+
+template <int N, class T> static inline void Pass(void(APIENTRY* entry)(const T*), const uint8_t* element, GLuint) {
+    T values[N];
+    memcpy(values, element, sizeof values);
+    entry(values);
+}
+template <int N, class T>
+static inline void Pass(void(APIENTRY* entry)(GLuint, const T*), const uint8_t* element, GLuint index) {
+    T values[N];
+    memcpy(values, element, sizeof values);
+    entry(index, values);
+}
+template <int N, auto Entry> static void Take(const uint8_t* element, GLuint index) {
+    Pass<N>(Entry, element, index);
+}
+
+// Generic attributes of integers are always given as four.
+template <int N, class T, auto Entry> static void TakeFour(const uint8_t* element, GLuint index) {
+    constexpr T one = std::numeric_limits<T>::max();
+    T values[4] = {0, 0, 0, one};
+    memcpy(values, element, N * sizeof(T));
+    Entry(index, values);
+}
+template <int N, class T> static void TakeGeneric(const uint8_t* element, GLuint index) {
+    float values[4] = {0, 0, 0, 1};
+    for (int i = 0; i < N; ++i) {
+        values[i] = float(Load<T>(element + size_t(i) * sizeof(T)));
+    }
+    DispatchVertexAttrib4fvARB(index, values);
+}
+
+// ---- Tables --------------------------------------------------------------------------------------------------------
+// Types run from GL_BYTE to GL_DOUBLE; three of them, counts of bytes, are for lists alone.
+
+#define NO_TYPE \
+    {}
+#define BYTE_COUNT_TYPES \
+    {}, {}, {}
+
+#define VERTEX_ROW(s) \
+    { nullptr, nullptr, Take<2, DispatchVertex2##s##v>, Take<3, DispatchVertex3##s##v>, Take<4, DispatchVertex4##s##v> }
+const ElementTable VertexElements = {
+    {NO_TYPE, NO_TYPE, VERTEX_ROW(s), NO_TYPE, VERTEX_ROW(i), NO_TYPE, VERTEX_ROW(f), BYTE_COUNT_TYPES, VERTEX_ROW(d)}};
+
+#define NORMAL_ROW(s) \
+    { nullptr, nullptr, nullptr, Take<3, DispatchNormal3##s##v> }
+const ElementTable NormalElements = {{NORMAL_ROW(b), NO_TYPE, NORMAL_ROW(s), NO_TYPE, NORMAL_ROW(i), NO_TYPE,
+                                      NORMAL_ROW(f), BYTE_COUNT_TYPES, NORMAL_ROW(d)}};
+
+#define COLOR_ROW(s) \
+    { nullptr, nullptr, nullptr, Take<3, DispatchColor3##s##v>, Take<4, DispatchColor4##s##v> }
+const ElementTable ColorElements = {{COLOR_ROW(b), COLOR_ROW(ub), COLOR_ROW(s), COLOR_ROW(us), COLOR_ROW(i),
+                                     COLOR_ROW(ui), COLOR_ROW(f), BYTE_COUNT_TYPES, COLOR_ROW(d)}};
+
+// Set at once, also while a list is compiled.
+#define SECONDARY_ROW(s) \
+    { nullptr, nullptr, nullptr, Take<3, ExecSecondaryColor3##s##vEXT> }
+const ElementTable SecondaryColorElements = {{SECONDARY_ROW(b), SECONDARY_ROW(ub), SECONDARY_ROW(s), SECONDARY_ROW(us),
+                                              SECONDARY_ROW(i), SECONDARY_ROW(ui), SECONDARY_ROW(f), BYTE_COUNT_TYPES,
+                                              SECONDARY_ROW(d)}};
+
+const ElementTable FogCoordElements = {{NO_TYPE,
+                                        NO_TYPE,
+                                        NO_TYPE,
+                                        NO_TYPE,
+                                        NO_TYPE,
+                                        NO_TYPE,
+                                        {nullptr, Take<1, DispatchFogCoordfvEXT>},
+                                        BYTE_COUNT_TYPES,
+                                        {nullptr, Take<1, DispatchFogCoorddvEXT>}}};
+
+#define INDEX_ROW(s) \
+    { nullptr, Take<1, DispatchIndex##s##v> }
+const ElementTable IndexElements = {{NO_TYPE, INDEX_ROW(ub), INDEX_ROW(s), NO_TYPE, INDEX_ROW(i), NO_TYPE, INDEX_ROW(f),
+                                     BYTE_COUNT_TYPES, INDEX_ROW(d)}};
+
+#define TEX_COORD_ROW(s)                                                                             \
+    {                                                                                                \
+        nullptr, Take<1, DispatchMultiTexCoord1##s##vARB>, Take<2, DispatchMultiTexCoord2##s##vARB>, \
+            Take<3, DispatchMultiTexCoord3##s##vARB>, Take<4, DispatchMultiTexCoord4##s##vARB>       \
+    }
+const ElementTable TexCoordElements = {{NO_TYPE, NO_TYPE, TEX_COORD_ROW(s), NO_TYPE, TEX_COORD_ROW(i), NO_TYPE,
+                                        TEX_COORD_ROW(f), BYTE_COUNT_TYPES, TEX_COORD_ROW(d)}};
+
+const ElementTable EdgeFlagElements = {{NO_TYPE, {nullptr, Take<1, DispatchEdgeFlagv>}}};
+
+#define GENERIC_ROW(T) \
+    { nullptr, TakeGeneric<1, T>, TakeGeneric<2, T>, TakeGeneric<3, T>, TakeGeneric<4, T> }
+const ElementTable GenericElements = {{GENERIC_ROW(GLbyte), GENERIC_ROW(GLubyte), GENERIC_ROW(GLshort),
+                                       GENERIC_ROW(GLushort), GENERIC_ROW(GLint), GENERIC_ROW(GLuint),
+                                       GENERIC_ROW(GLfloat), BYTE_COUNT_TYPES, GENERIC_ROW(GLdouble)}};
+
+#define NORMALIZED_ROW(T, s)                                                                                       \
+    {                                                                                                              \
+        nullptr, TakeFour<1, T, DispatchVertexAttrib4N##s##vARB>, TakeFour<2, T, DispatchVertexAttrib4N##s##vARB>, \
+            TakeFour<3, T, DispatchVertexAttrib4N##s##vARB>, TakeFour<4, T, DispatchVertexAttrib4N##s##vARB>       \
+    }
+const ElementTable NormalizedGenericElements = {{NORMALIZED_ROW(GLbyte, b), NORMALIZED_ROW(GLubyte, ub),
+                                                 NORMALIZED_ROW(GLshort, s), NORMALIZED_ROW(GLushort, us),
+                                                 NORMALIZED_ROW(GLint, i), NORMALIZED_ROW(GLuint, ui),
+                                                 GENERIC_ROW(GLfloat), BYTE_COUNT_TYPES, GENERIC_ROW(GLdouble)}};
+
+int ElementBytes(GLenum type, int size) {
+    static constexpr uint8_t bytes[] = {1, 1, 2, 2, 4, 4, 4, 0, 0, 0, 8};
+    return bytes[type - GL_BYTE] * size;
+}

@@ -1,0 +1,292 @@
+// Drawing from arrays: the same pictures as the same vertices by glVertex, on every chip and by every call.
+#include <cmath>
+#include <cstring>
+#include <functional>
+#include <numeric>
+
+#include "support/chips.h"
+
+namespace {
+
+constexpr int Size = 64;
+
+struct Element {
+    float texCoord[2];
+    GLubyte color[4];
+    float normal[3];
+    float place[3];
+};
+
+// Points on two circles, one after the other on either: every mode makes something of them.
+std::vector<Element> MakeMesh(int count) {
+    std::vector<Element> mesh;
+    for (int i = 0; i < count; ++i) {
+        const float angle = 6.2831853f * float(i) / float(count), radius = i & 1 ? 0.9f : 0.45f;
+        mesh.push_back({{float(i & 1), float(i) / float(count)},
+                        {GLubyte(i * 37), GLubyte(255 - i * 5), GLubyte(i * 91), 255},
+                        {0, std::sin(angle), std::cos(angle)},
+                        {radius * std::cos(angle), radius * std::sin(angle), float(i % 5) / 10}});
+    }
+    return mesh;
+}
+
+void UseArrays(const std::vector<Element>& mesh) {
+    const Element& first = mesh[0];
+    glTexCoordPointer(2, GL_FLOAT, sizeof(Element), first.texCoord);
+    glColorPointer(4, GL_UNSIGNED_BYTE, sizeof(Element), first.color);
+    glNormalPointer(GL_FLOAT, sizeof(Element), first.normal);
+    glVertexPointer(3, GL_FLOAT, sizeof(Element), first.place);
+    for (GLenum array : {GL_TEXTURE_COORD_ARRAY, GL_COLOR_ARRAY, GL_NORMAL_ARRAY, GL_VERTEX_ARRAY}) {
+        glEnableClientState(array);
+    }
+}
+
+void DrawByVertex(GLenum mode, const std::vector<Element>& mesh, const std::vector<GLuint>& indices) {
+    glBegin(mode);
+    for (GLuint i : indices) {
+        glTexCoord2fv(mesh[i].texCoord);
+        glColor4ubv(mesh[i].color);
+        glNormal3fv(mesh[i].normal);
+        glVertex3fv(mesh[i].place);
+    }
+    glEnd();
+}
+
+template <class Index> void DrawIndexed(GLenum mode, GLenum type, const std::vector<GLuint>& indices) {
+    const std::vector<Index> list(indices.begin(), indices.end());
+    glDrawElements(mode, GLsizei(list.size()), type, list.data());
+}
+
+Picture PictureOf(const std::function<void()>& draw) {
+    glClear(GL_COLOR_BUFFER_BIT | GL_DEPTH_BUFFER_BIT);
+    draw();
+    return DrawnPicture();
+}
+
+class ArrayDraws : public ChipTest {};
+FOR_EACH_CHIP(ArrayDraws);
+constexpr Chip DriverTransforms[] = {{"DriverTransforms", 11, 0x40, false}};
+INSTANTIATE_TEST_SUITE_P(Driver, ArrayDraws, testing::ValuesIn(DriverTransforms),
+                         [](const auto& info) { return std::string(info.param.name); });
+
+// One state alone changes from picture to picture.
+const struct {
+    const char* name;
+    std::function<void(bool on)> set;
+} Changes[] = {
+    {"nothing", [](bool) {}},
+    {"flat", [](bool on) { glShadeModel(on ? GL_FLAT : GL_SMOOTH); }},
+    {"outlines", [](bool on) { glPolygonMode(GL_FRONT_AND_BACK, on ? GL_LINE : GL_FILL); }},
+    {"lights",
+     [](bool on) {
+         for (GLenum cap : {GL_LIGHTING, GL_LIGHT0, GL_COLOR_MATERIAL}) {
+             on ? glEnable(cap) : glDisable(cap);
+         }
+     }},
+    {"wide lines", [](bool on) { glLineWidth(on ? 3 : 1); }},
+    {"culled faces", [](bool on) { on ? glEnable(GL_CULL_FACE) : glDisable(GL_CULL_FACE); }},
+};
+
+TEST_P(ArrayDraws, GiveThePictureOfTheSameVertices) {
+    const TestWindow window({.client = {100, 50, 100 + Size, 50 + Size}});
+    const std::vector<Element> mesh = MakeMesh(100);
+    UseArrays(mesh);
+    glEnable(GL_DEPTH_TEST);
+    std::vector<GLuint> inOrder(80), mixed;
+    std::iota(inOrder.begin(), inOrder.end(), 7);
+    for (GLuint i = 0; i < 75; ++i) {
+        mixed.push_back(20 + i * 7 % 60);
+    }
+    for (const auto& change : Changes) {
+        change.set(true);
+        for (GLenum mode = GL_POINTS; mode <= GL_POLYGON; ++mode) {
+            SCOPED_TRACE(testing::Message() << change.name << ", mode " << mode);
+            const Picture expected = PictureOf([&] { DrawByVertex(mode, mesh, inOrder); });
+            EXPECT_EQ(PictureOf([&] { glDrawArrays(mode, 7, 80); }), expected);
+
+            const Picture expectedMixed = PictureOf([&] { DrawByVertex(mode, mesh, mixed); });
+            EXPECT_EQ(PictureOf([&] { DrawIndexed<GLubyte>(mode, GL_UNSIGNED_BYTE, mixed); }), expectedMixed);
+            EXPECT_EQ(PictureOf([&] { DrawIndexed<GLuint>(mode, GL_UNSIGNED_INT, mixed); }), expectedMixed);
+            ExtensionProc<void(APIENTRY*)(GLint, GLsizei)>("glLockArraysEXT")(20, 60);
+            EXPECT_EQ(PictureOf([&] { DrawIndexed<GLushort>(mode, GL_UNSIGNED_SHORT, mixed); }), expectedMixed);
+            EXPECT_EQ(PictureOf([&] { glDrawArrays(mode, 7, 80); }), expected);  // in part outside the lock
+            ExtensionProc<void(APIENTRY*)()>("glUnlockArraysEXT")();
+        }
+        change.set(false);
+    }
+    EXPECT_EQ(glGetError(), GLenum(GL_NO_ERROR));
+}
+
+TEST_P(ArrayDraws, TakeWhatHasNoArrayFromTheCurrentState) {
+    const TestWindow window({.client = {100, 50, 100 + Size, 50 + Size}});
+    UseArrays(MakeMesh(4));
+    const float places[] = {-1, -1, 3, -1, -1, 3};
+    glVertexPointer(2, GL_FLOAT, 0, places);
+    glDisableClientState(GL_COLOR_ARRAY);
+    glDisableClientState(GL_NORMAL_ARRAY);
+    glDisableClientState(GL_TEXTURE_COORD_ARRAY);
+    auto color = [] {
+        glClear(GL_COLOR_BUFFER_BIT);
+        glDrawArrays(GL_TRIANGLES, 0, 3);
+        return DrawnPicture().At(Size / 2, Size / 2);
+    };
+    glColor3ub(10, 200, 30);
+    EXPECT_EQ(color(), 0x0AC81Eu);
+    glColor3ub(255, 0, 30);
+    EXPECT_EQ(color(), 0xFF001Eu);
+    glEnableClientState(GL_COLOR_ARRAY);
+    glColorPointer(3, GL_FLOAT, 0, nullptr);  // as good as none
+    EXPECT_EQ(color(), 0xFF001Eu);
+    glDisableClientState(GL_VERTEX_ARRAY);
+    EXPECT_EQ(color(), 0u);
+    glEnableClientState(GL_VERTEX_ARRAY);
+    EXPECT_EQ(color(), 0xFF001Eu);
+}
+
+// ---- Types ---------------------------------------------------------------------------------------------------------
+
+template <class T> std::vector<uint8_t> Unaligned(std::initializer_list<T> values) {
+    std::vector<uint8_t> bytes(1 + values.size() * sizeof(T));
+    memcpy(bytes.data() + 1, values.begin(), values.size() * sizeof(T));
+    return bytes;
+}
+
+TEST(ArrayTypes, EveryTypeReachesTheCurrentState) {
+    const TestWindow window;
+    struct {
+        GLenum type;
+        std::vector<uint8_t> color, normal;
+    } rows[] = {
+        {GL_BYTE, Unaligned<GLbyte>({127, 0, -128}), Unaligned<GLbyte>({127, 0, -128})},
+        {GL_UNSIGNED_BYTE, Unaligned<GLubyte>({255, 128, 0}), {}},
+        {GL_SHORT, Unaligned<GLshort>({32767, 0, -32768}), Unaligned<GLshort>({32767, 0, -32768})},
+        {GL_UNSIGNED_SHORT, Unaligned<GLushort>({65535, 32768, 0}), {}},
+        {GL_INT, Unaligned<GLint>({INT32_MAX, 0, INT32_MIN}), Unaligned<GLint>({INT32_MAX, 0, INT32_MIN})},
+        {GL_UNSIGNED_INT, Unaligned<GLuint>({UINT32_MAX, 1u << 31, 0}), {}},
+        {GL_FLOAT, Unaligned<GLfloat>({1, 0.5f, 0}), Unaligned<GLfloat>({1, 0, -1})},
+        {GL_DOUBLE, Unaligned<GLdouble>({1, 0.5, 0}), Unaligned<GLdouble>({1, 0, -1})},
+    };
+    for (const auto& row : rows) {
+        SCOPED_TRACE(testing::Message() << "type " << std::hex << row.type);
+        const bool isSigned = row.type == GL_BYTE || row.type == GL_SHORT || row.type == GL_INT;
+        glColorPointer(3, row.type, 0, row.color.data() + 1);
+        glEnableClientState(GL_COLOR_ARRAY);
+        glArrayElement(0);
+        float color[4], normal[3];
+        glGetFloatv(GL_CURRENT_COLOR, color);
+        EXPECT_NEAR(color[0], 1, 0.001);
+        EXPECT_NEAR(color[1], isSigned ? 0 : 0.5, 0.01);
+        EXPECT_NEAR(color[2], isSigned ? -1 : 0, 0.001);
+        EXPECT_EQ(color[3], 1);
+        if (!row.normal.empty()) {
+            glNormalPointer(row.type, 0, row.normal.data() + 1);
+            glEnableClientState(GL_NORMAL_ARRAY);
+            glArrayElement(0);
+            glGetFloatv(GL_CURRENT_NORMAL, normal);
+            EXPECT_NEAR(normal[0], 1, 0.001);
+            EXPECT_NEAR(normal[1], 0, 0.01);
+            EXPECT_NEAR(normal[2], -1, 0.001);
+        }
+    }
+    EXPECT_EQ(glGetError(), GLenum(GL_NO_ERROR));
+}
+
+TEST(ArrayTypes, InterleavedArraysLieWhereTheFormatSays) {
+    const TestWindow window;
+    const uint8_t memory[64] = {};
+    glEnableClientState(GL_NORMAL_ARRAY);
+    glInterleavedArrays(GL_T2F_C4UB_V3F, 0, memory);
+    auto pointer = [&](GLenum name) {
+        void* address = nullptr;
+        glGetPointerv(name, &address);
+        return static_cast<uint8_t*>(address) - memory;
+    };
+    EXPECT_EQ(pointer(GL_TEXTURE_COORD_ARRAY_POINTER), 0);
+    EXPECT_EQ(pointer(GL_COLOR_ARRAY_POINTER), 8);
+    EXPECT_EQ(pointer(GL_VERTEX_ARRAY_POINTER), 12);
+    for (GLenum stride : {GL_TEXTURE_COORD_ARRAY_STRIDE, GL_COLOR_ARRAY_STRIDE, GL_VERTEX_ARRAY_STRIDE}) {
+        GLint value = 0;
+        glGetIntegerv(stride, &value);
+        EXPECT_EQ(value, 24);
+    }
+    EXPECT_FALSE(glIsEnabled(GL_NORMAL_ARRAY));
+    EXPECT_TRUE(glIsEnabled(GL_COLOR_ARRAY));
+}
+
+// ---- Errors --------------------------------------------------------------------------------------------------------
+
+TEST(ArrayErrors, WrongArgumentsAreRefused) {
+    const TestWindow window;
+    const float places[9] = {};
+    const GLuint indices[3] = {};
+    const auto lock = ExtensionProc<void(APIENTRY*)(GLint, GLsizei)>("glLockArraysEXT");
+    const auto unlock = ExtensionProc<void(APIENTRY*)()>("glUnlockArraysEXT");
+    const auto range =
+        ExtensionProc<void(APIENTRY*)(GLenum, GLuint, GLuint, GLsizei, GLenum, const void*)>("glDrawRangeElementsEXT");
+    const auto secondary =
+        ExtensionProc<void(APIENTRY*)(GLint, GLenum, GLsizei, const void*)>("glSecondaryColorPointerEXT");
+    const auto attrib = ExtensionProc<void(APIENTRY*)(GLuint, GLint, GLenum, GLboolean, GLsizei, const void*)>(
+        "glVertexAttribPointerARB");
+    const auto many =
+        ExtensionProc<void(APIENTRY*)(GLenum, const GLint*, const GLsizei*, GLsizei)>("glMultiDrawArraysEXT");
+    const struct {
+        const char* name;
+        std::function<void()> call;
+        GLenum error;
+    } rows[] = {
+        {"size of positions", [&] { glVertexPointer(1, GL_FLOAT, 0, places); }, GL_INVALID_VALUE},
+        {"type of positions", [&] { glVertexPointer(3, GL_UNSIGNED_BYTE, 0, places); }, GL_INVALID_ENUM},
+        {"stride before type", [&] { glVertexPointer(3, GL_UNSIGNED_BYTE, -4, places); }, GL_INVALID_VALUE},
+        {"type out of range", [&] { glVertexPointer(3, 0x140B, 0, places); }, GL_INVALID_ENUM},
+        {"four secondary colours", [&] { secondary(4, GL_FLOAT, 0, places); }, GL_INVALID_ENUM},
+        {"two secondary colours", [&] { secondary(2, GL_FLOAT, 0, places); }, GL_INVALID_VALUE},
+        {"attribute", [&] { attrib(16, 4, GL_FLOAT, GL_FALSE, 0, places); }, GL_INVALID_VALUE},
+        {"interleaved format", [&] { glInterleavedArrays(GL_V2F - 1, 0, places); }, GL_INVALID_ENUM},
+        {"mode", [&] { glDrawArrays(10, 0, 3); }, GL_INVALID_ENUM},
+        {"first", [&] { glDrawArrays(GL_TRIANGLES, -1, 3); }, GL_INVALID_VALUE},
+        {"count", [&] { glDrawElements(GL_TRIANGLES, -1, GL_FLOAT, indices); }, GL_INVALID_VALUE},
+        {"type of indices", [&] { glDrawElements(GL_TRIANGLES, 3, GL_FLOAT, indices); }, GL_INVALID_ENUM},
+        {"range", [&] { range(GL_TRIANGLES, 2, 1, 3, GL_UNSIGNED_INT, indices); }, GL_INVALID_VALUE},
+        {"number of draws", [&] { many(GL_TRIANGLES, nullptr, nullptr, -1); }, GL_INVALID_VALUE},
+        {"no lock", [&] { unlock(); }, GL_INVALID_OPERATION},
+        {"negative lock", [&] { lock(-1, 3); }, GL_INVALID_VALUE},
+        {"lock", [&] { lock(0, 3); }, GL_NO_ERROR},
+        {"second lock", [&] { lock(0, 3); }, GL_INVALID_OPERATION},
+        {"unlock", [&] { unlock(); }, GL_NO_ERROR},
+        {"draw inside glBegin",
+         [&] {
+             glBegin(GL_LINES);
+             glDrawArrays(GL_TRIANGLES, 0, 3);
+             glEnd();
+         },
+         GL_INVALID_OPERATION},
+    };
+    for (const auto& row : rows) {
+        row.call();
+        EXPECT_EQ(glGetError(), row.error) << row.name;
+    }
+}
+
+TEST_P(ArrayDraws, DrawNothingFromArraysThatCannotExist) {
+    const TestWindow window({.client = {100, 50, 100 + Size, 50 + Size}});
+    const float places[] = {-1, -1, 3, -1, -1, 3};
+    glVertexPointer(2, GL_FLOAT, 0, places);
+    glDrawArrays(GL_POINTS, 0, INT32_MAX);  // no array is enabled yet
+    glEnableClientState(GL_VERTEX_ARRAY);
+    glClear(GL_COLOR_BUFFER_BIT);
+    glDrawArrays(GL_TRIANGLES, 0, INT32_MAX);
+    glDrawArrays(GL_TRIANGLES, INT32_MAX, INT32_MAX);
+    glDrawElements(GL_TRIANGLES, 3, GL_UNSIGNED_INT, nullptr);
+    glDrawElements(GL_TRIANGLES, INT32_MAX, GL_UNSIGNED_INT, places);
+    glVertexPointer(2, GL_FLOAT, 0, nullptr);
+    glDrawArrays(GL_TRIANGLES, 0, 3);
+    EXPECT_EQ(DrawnPicture().Count(0), Size * Size);
+
+    glVertexPointer(2, GL_FLOAT, 0, places);
+    ExtensionProc<void(APIENTRY*)(GLint, GLsizei)>("glLockArraysEXT")(0, 8134408);
+    glDrawArrays(GL_TRIANGLES, 0, 3);
+    EXPECT_EQ(DrawnPicture().Count(0xFFFFFF), Size * Size);
+    EXPECT_EQ(glGetError(), GLenum(GL_NO_ERROR));
+}
+
+}  // namespace
