@@ -54,7 +54,18 @@ bool DecodeDepthFormat(int chipFamily, uint32_t code, DepthFormat* format) {
     return false;
 }
 
-void DecodeTargets(DrawState& state, uint32_t enable1) {
+// The clip rectangle stands in the registers twice.
+void CheckClip(const Rectangle& clip) {
+    const int edges[] = {clip.top, clip.bottom - 1, clip.left, clip.right - 1};
+    for (uint32_t i = 0; i < 4; ++i) {
+        if (RegisterFloat(REG_CLIP_FLOAT + i * 4) != static_cast<float>(edges[i])) {
+            Fault("clip edge " + std::to_string(i) + " is " + std::to_string(edges[i]) + " and " +
+                  std::to_string(RegisterFloat(REG_CLIP_FLOAT + i * 4)));
+        }
+    }
+}
+
+void DecodeTargets(DrawState& state, int chipFamily, uint32_t enable1) {
     const uint32_t color = RegisterWord(REG_COLORBUF);
     if (!DecodeColorFormat(Bits(color, 16, 7), &state.colorFormat)) {
         Fault("unknown colour format in " + Hex(color));
@@ -71,6 +82,9 @@ void DecodeTargets(DrawState& state, uint32_t enable1) {
     const uint32_t y = RegisterWord(REG_CLIP_Y), x = RegisterWord(REG_CLIP_X);
     state.clip = {static_cast<int>(Bits(x, 13, 13)), static_cast<int>(Bits(y, 13, 13)),
                   static_cast<int>(Bits(x, 0, 13)) + 1, static_cast<int>(Bits(y, 0, 13)) + 1};
+    if (chipFamily == 2048) {
+        CheckClip(state.clip);
+    }
 }
 
 void DecodeTests(DrawState& state, int chipFamily, uint32_t enable0, uint32_t enable1) {
@@ -153,6 +167,10 @@ void DecodePrimitives(DrawState& state, uint32_t enable0) {
     state.kind = static_cast<PrimitiveKind>(Bits(setup, 2, 2) % 3);
     state.assembly = static_cast<Assembly>(Bits(setup, 0, 2) % 3);
     state.smooth = Bits(setup, 28, 3) == 4;
+    constexpr uint32_t flatCodes[] = {1, 2, 3};  // the vertex that gives the colour: the last one of each kind
+    if (!state.smooth && Bits(setup, 28, 3) != flatCodes[static_cast<int>(state.kind)]) {
+        Fault("unknown shading in " + Hex(setup));
+    }
     state.perspectiveColors = Bit(enable0, 15);
     state.cull = Bit(enable0, 11) && state.kind == PrimitiveKind::Triangles;
     state.cullClockwise = !Bit(setup, 31);
@@ -190,7 +208,7 @@ void DecodePrimitives2048(DrawState& state, uint32_t enable1) {
 DrawState DecodeDrawState(int chipFamily) {
     DrawState state{};
     const uint32_t enable0 = RegisterWord(REG_ENABLE0), enable1 = RegisterWord(REG_ENABLE1);
-    DecodeTargets(state, enable1);
+    DecodeTargets(state, chipFamily, enable1);
     DecodeTests(state, chipFamily, enable0, enable1);
     DecodeColors(state, enable0);
     DecodePrimitives(state, enable0);

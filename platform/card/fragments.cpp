@@ -1,5 +1,7 @@
 #include "card/fragments.h"
 
+#include <ddraw.h>
+
 #include <algorithm>
 #include <bit>
 #include <cmath>
@@ -15,13 +17,30 @@ namespace {
 
 // ---- Surfaces
 
+// Whether the registers describe the surface that lies there. Stereo glasses want every second row; on screens of 32
+// bits there is room for 32 bits of depth, however many are used.
+bool Describes(const Surface& surface, int bytesPerPixel, bool isDepth, const VideoMemory::Surface& found) {
+    const auto pitch = static_cast<uint32_t>(found.pitch);
+    const bool fits = isDepth ? bytesPerPixel <= found.bytesPerPixel : bytesPerPixel == found.bytesPerPixel;
+    return (surface.pitch == pitch || surface.pitch == 2 * pitch) && fits &&
+           isDepth == ((found.caps & DDSCAPS_ZBUFFER) != 0);
+}
+
 // By the first pixel that may be drawn.
 bool FindTarget(const Surface& surface, int bytesPerPixel, const Rectangle& clip, const char* user, Target* target) {
+    const bool isDepth = user[0] == 'd';
     const uint32_t pixel = surface.offset + static_cast<uint32_t>(clip.top) * surface.pitch +
                            static_cast<uint32_t>(clip.left * bytesPerPixel);
     const VideoMemory::Surface* found = VideoMemory::Find(pixel, 1);
     if (!found || surface.offset % static_cast<uint32_t>(bytesPerPixel)) {
         Fault(std::string(user) + " at offset " + std::to_string(surface.offset) + " is no pixel of a live surface");
+        return false;
+    }
+    if (!Describes(surface, bytesPerPixel, isDepth, *found)) {
+        Fault(std::string(user) + " with a pitch of " + std::to_string(surface.pitch) + " and " +
+              std::to_string(bytesPerPixel) + " bytes for each pixel is no surface, but lies in one of " +
+              std::to_string(found->pitch) + " and " + std::to_string(found->bytesPerPixel) + ", caps " +
+              Hex(found->caps));
         return false;
     }
     const auto first = static_cast<int32_t>(found->offset - surface.offset);

@@ -59,6 +59,21 @@ void FindObjectCoordinates(int chipFamily, VertexLayout* layout) {
     }
 }
 
+// What a vertex needs in the state that it is drawn in.
+const char* MissingWord(const VertexLayout& layout) {
+    auto hasAll = [&](int first, int count) {
+        return std::all_of(layout.wordOf + first, layout.wordOf + first + count, [](int8_t word) { return word >= 0; });
+    };
+    const bool lit = layout.objectSpace && RegisterWord(REG_LIGHT_CTL0) & LIGHT_CTL0_LIGHTING;
+    const uint32_t enable0 = RegisterWord(REG_ENABLE0);
+    const bool fogByVertex = Bit(enable0, 3) && Bits(RegisterWord(REG_FOG), 24, 3) == 4;
+    return !hasAll(SlotX, 3)                                                                ? "place"
+           : lit && !hasAll(SlotNormal, 3)                                                  ? "normal"
+           : !layout.Has(SlotColor) && !layout.Has(SlotSecondary) && !hasAll(SlotNormal, 3) ? "colour"
+           : !layout.objectSpace && fogByVertex && !layout.Has(SlotSecondary)               ? "fog factor"
+                                                                                            : nullptr;
+}
+
 }  // namespace
 
 bool DecodeVertexLayout(int chipFamily, VertexLayout* layout) {
@@ -85,6 +100,10 @@ bool DecodeVertexLayout(int chipFamily, VertexLayout* layout) {
     layout->objectSpace ? FindObjectCoordinates(chipFamily, layout) : FindWindowCoordinates(chipFamily, layout);
     layout->hasCoordinates =
         std::any_of(layout->wordOf + 8, layout->wordOf + SlotCount, [](int8_t w) { return w >= 0; });
+    if (const char* missing = MissingWord(*layout)) {
+        Fault(std::string("vertices without a ") + missing);
+        return false;
+    }
     return true;
 }
 

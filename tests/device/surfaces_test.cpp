@@ -96,6 +96,7 @@ TEST(Surfaces, ChangeUnderTwoThreads) {
         DrawFrame(window, 0, 1, 0);
         EXPECT_EQ(window.ScreenPixel(50, 50), 0x00FF00u);
     };
+    Sim::CollectFaults(true);  // a frame that is on its way when the mode changes draws in the old one
     std::thread first(draw, 100), second(draw, 400);
     for (int i = 0; i < 20; ++i) {
         for (const int start = frames; frames < start + 3;) {
@@ -106,6 +107,7 @@ TEST(Surfaces, ChangeUnderTwoThreads) {
     stop = true;
     first.join();
     second.join();
+    Sim::CollectFaults(false);
 }
 
 // Neither those without a pixel format, nor one that lacks the window's own.

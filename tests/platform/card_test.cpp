@@ -84,12 +84,18 @@ struct TestSurface {
     Sim::SurfaceInfo info;
     uint32_t offset, pitch;
 
-    TestSurface() {
+    explicit TestSurface(Sim::SurfaceInfo::Kind kind = Sim::SurfaceInfo::OffScreen) {
+        const bool isDepth = kind == Sim::SurfaceInfo::Depth;
         DDSURFACEDESC2 description = {.dwSize = sizeof description, .dwFlags = DDSD_CAPS | DDSD_WIDTH | DDSD_HEIGHT};
         description.dwWidth = description.dwHeight = 64;
-        description.ddsCaps.dwCaps = DDSCAPS_OFFSCREENPLAIN | DDSCAPS_VIDEOMEMORY;
+        description.ddsCaps.dwCaps = (isDepth ? DDSCAPS_ZBUFFER : DDSCAPS_OFFSCREENPLAIN) | DDSCAPS_VIDEOMEMORY;
+        if (isDepth) {
+            description.dwFlags |= DDSD_PIXELFORMAT;
+            description.ddpfPixelFormat = {.dwSize = sizeof(DDPIXELFORMAT), .dwFlags = DDPF_ZBUFFER};
+            description.ddpfPixelFormat.dwZBufferBitDepth = 32;
+        }
         EXPECT_EQ(DirectDraw->CreateSurface(&description, &surface, nullptr), DD_OK);
-        info = Sim::FindSurface(Sim::SurfaceInfo::OffScreen);
+        info = Sim::FindSurface(kind);
         offset = info.offset;
         pitch = static_cast<uint32_t>(info.pitch);
     }
@@ -108,7 +114,7 @@ struct TestSurface {
 };
 
 struct CardTest : DirectDrawTest {
-    TestSurface color, depth;
+    TestSurface color, depth{Sim::SurfaceInfo::Depth};
     bool newer = false;
 
     // 7 is a chip of family 1024, 16 one of family 2048.
@@ -124,6 +130,9 @@ struct CardTest : DirectDrawTest {
         words.Set(0x8B20, 0x0C340000 | color.pitch / 4).Set(0x8B28, color.offset / 2);
         words.Set(0x8B08, (newer ? 0x01800000 : 0x00800000) | depth.pitch / 4).Set(0x8B14, depth.offset / 4);
         words.Set(0x8B64, 63).Set(0x8B68, 63);
+        if (newer) {
+            words.Set(0x8D68, {0, 63, 0, 63});
+        }
         words.Set(0x8AAC, 0xF).Set(0x8AB0, 0x6210).Set(0x8AE0, 4 << 20).Set(0x8AE8, 0x40000008);
         return words;
     }
