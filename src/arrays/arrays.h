@@ -9,8 +9,7 @@ void ValidateVertexArrays(GLContext* context);
 // Gives arrays that name an object buffer their address in it.
 void ResolveArrayObjects(GLContext* context);
 
-// Makes the table that finds a draw procedure for a layout of arrays, once for the process.
-void BuildArrayLayoutLookup();
+void FreeObjectBuffers(GLContext* context);
 
 // ---- Life of a context ---------------------------------------------------------------------------------------------
 // At creation, or at the first make-current; false when memory ran out. A free takes up whatever was made.

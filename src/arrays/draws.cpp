@@ -1,6 +1,7 @@
 // The calls that draw from arrays.
 #include <algorithm>
 
+#include "arrays/direct_draws.h"
 #include "arrays/draws.h"
 #include "glcore/glcore.h"
 #include "icd/entries.h"
@@ -14,14 +15,11 @@ static inline void EmitElement(const ArrayState& arrays, uint32_t element) {
     }
 }
 
-// As an application does it with glArrayElement; a list that is being compiled records the same calls. Without vertices
-// only the last element leaves anything behind: the current attributes.
-template <class Elements> static void DrawOneByOne(const ArrayState& arrays, GLenum mode, const Elements& elements) {
-    DispatchBegin(mode);
+// Without vertices only the last element leaves anything behind: the current attributes.
+template <class Elements> static void EmitElements(const ArrayState& arrays, const Elements& elements) {
     for (GLsizei i = arrays.drawsVertices ? 0 : std::max(elements.count - 1, 0); i < elements.count; ++i) {
         EmitElement(arrays, elements[i]);
     }
-    DispatchEnd();
 }
 
 void APIENTRY ExecArrayElement(GLint i) {
@@ -70,16 +68,23 @@ struct Execute {
         }
         ValidatePending(context);
         if (Exist(context->arrays, elements)) {
-            DrawOneByOne(context->arrays, mode, elements);
+            DispatchBegin(mode);
+            if (!DrawDirectly(context, mode, elements)) {
+                EmitElements(context->arrays, elements);
+            }
+            DispatchEnd();
         }
     }
 };
 
+// The list records the calls that an application would make with glArrayElement.
 struct Compile {
     template <class Elements> void operator()(GLContext* context, GLenum mode, const Elements& elements) const {
         ValidatePending(context);
         if (elements.count == 0 || Exist(context->arrays, elements)) {
-            DrawOneByOne(context->arrays, mode, elements);
+            DispatchBegin(mode);
+            EmitElements(context->arrays, elements);
+            DispatchEnd();
         }
     }
 };

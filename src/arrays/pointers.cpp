@@ -350,4 +350,6 @@ bool InitVertexArrayState(GLContext* context) {
     return true;
 }
 
-void FreeVertexArrayState(GLContext*) {}
+void FreeVertexArrayState(GLContext* context) {
+    FreeObjectBuffers(context);
+}

@@ -59,6 +59,13 @@ struct ActiveArray {
 };
 constexpr int MaxActiveArrays = 8 + MaxTextureUnits + MaxGenericAttribs;
 
+// Memory of the driver that arrays may lie in; its name is its place in the table, from 1 on.
+struct ObjectBuffer {
+    uint8_t* data;  // null: the name is free
+    uint32_t size;
+    GLenum usage;
+};
+
 struct ArrayState {
     ClientArrayState client;
     // Chosen by validation, in the order in which glArrayElement hands them on: the vertex is the last.
@@ -70,4 +77,6 @@ struct ArrayState {
     uint8_t varFlags;
     const void* varBase;
     int32_t varLength;
+    ObjectBuffer* buffers;
+    uint32_t bufferCapacity;
 };

@@ -17,8 +17,6 @@ void CreateSmoothPointTexture(GLContext*) {}
 
 void TransformLightsToObject(GLContext*) {}
 
-void ResolveArrayObjects(GLContext*) {}
-void BuildArrayLayoutLookup() {}
 void ReleaseProcessTextures() {}
 
 bool InitTextureManager(GLContext*) {

@@ -1,6 +1,5 @@
 #include "device/engine.h"
 
-#include "arrays/arrays.h"
 #include "context/context.h"
 #include "device/command_queue.h"
 #include "device/escapes.h"
@@ -254,7 +253,6 @@ void InitEngine3D(GLContext* context) {
     context->hw.sent = context->hw.built;
 
     SelectHwPrimFuncs(context);
-    BuildArrayLayoutLookup();
     HwPrimFuncs.endSequenceA(context);
     HwPrimFuncs.endSequenceB(context);
     SubmissionOn = true;

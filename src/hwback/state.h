@@ -109,6 +109,7 @@ struct HwState {
     LineProc emitLine;
     TriangleProc emitTriangle;
     QuadProc quad, quadStrip;           // draw one quadrilateral of either mode
+    bool copiesAttribs;                 // the chip takes the attributes of vertices as they are, for every primitive
     bool directAllowed;                 // glVertex may write into the chip's vertex data
     Emulation emulation;
     bool emulationUnitOn;

@@ -11,8 +11,6 @@
 #include "icd/gl_entries.inc"
 #undef ENTRY
 
-MISSING(void*, wglAllocateMemoryNV, (GLsizei, GLfloat, GLfloat, GLfloat))
-MISSING(void, wglFreeMemoryNV, (void*))
 MISSING(HPBUFFERARB, wglCreatePbufferARB, (HDC, int, int, int, const int*))
 MISSING(HDC, wglGetPbufferDCARB, (HPBUFFERARB))
 MISSING(int, wglReleasePbufferDCARB, (HPBUFFERARB, HDC))

@@ -1,0 +1,83 @@
+// What a vertex costs the driver when it comes from an array: copied into the chip's vertex data, in order or by index,
+// or handed on element by element; beside a loop that copies the same words.
+#include <GL/gl.h>
+
+#include <numeric>
+#include <vector>
+
+#include "gl_window.h"
+#include "measure.h"
+
+constexpr int VertexCount = 99999;  // whole triangles
+
+struct Element {
+    GLubyte color[4];
+    float place[3];
+};
+
+static void LockArrays(GLint first, GLsizei count) {
+    reinterpret_cast<void(APIENTRY*)(GLint, GLsizei)>(reinterpret_cast<void*>(wglGetProcAddress("glLockArraysEXT")))(
+        first, count);
+}
+
+template <class Draw> static void Run(benchmark::State& state, uint32_t queueFlags, Draw draw) {
+    Sim::SetChip(7, queueFlags);
+    const GlWindow window;
+    const std::vector<Element> elements(VertexCount);
+    glInterleavedArrays(GL_C4UB_V3F, 0, elements.data());
+    for (auto _ : Measure(state, "CopyWords", VertexCount)) {
+        draw();
+    }
+}
+
+static void DrawArrays(benchmark::State& state, uint32_t queueFlags) {
+    Run(state, queueFlags, [] { glDrawArrays(GL_TRIANGLES, 0, VertexCount); });
+}
+BENCHMARK_CAPTURE(DrawArrays, packets, 0x40);
+BENCHMARK_CAPTURE(DrawArrays, buffer, 0x80);
+
+// A mesh whose vertices are used six times each, as most are.
+static void DrawLockedElements(benchmark::State& state, uint32_t queueFlags) {
+    constexpr int shared = VertexCount / 6;
+    std::vector<GLushort> indices(VertexCount);
+    for (int i = 0; i < VertexCount; ++i) {
+        indices[size_t(i)] = GLushort(i % shared);
+    }
+    Run(state, queueFlags, [&, locked = false]() mutable {
+        if (!locked) {
+            LockArrays(0, shared);
+            locked = true;
+        }
+        glDrawElements(GL_TRIANGLES, VertexCount, GL_UNSIGNED_SHORT, indices.data());
+    });
+}
+BENCHMARK_CAPTURE(DrawLockedElements, packets, 0x40);
+BENCHMARK_CAPTURE(DrawLockedElements, buffer, 0x80);
+
+static void DrawAllAttributes(benchmark::State& state) {
+    static const std::vector<double> values(VertexCount * 4);
+    Run(state, 0x40, [] {
+        glVertexPointer(3, GL_DOUBLE, 0, values.data());
+        glColorPointer(4, GL_DOUBLE, 0, values.data());
+        glNormalPointer(GL_DOUBLE, 0, values.data());
+        glTexCoordPointer(2, GL_DOUBLE, 0, values.data());
+        glEnableClientState(GL_NORMAL_ARRAY);
+        glEnableClientState(GL_TEXTURE_COORD_ARRAY);
+        glDrawArrays(GL_TRIANGLES, 0, VertexCount);
+    });
+}
+BENCHMARK(DrawAllAttributes);
+
+static void CopyWords(benchmark::State& state) {
+    constexpr size_t words = 4;  // place and colour
+    std::vector<uint32_t> source(VertexCount * words), queue(0x10000);
+    for (auto _ : Measure(state, "", VertexCount)) {
+        for (size_t i = 0; i < VertexCount; ++i) {
+            memcpy(&queue[i * words % queue.size()], &source[i * words], words * 4);
+            benchmark::ClobberMemory();
+        }
+    }
+}
+BENCHMARK(CopyWords);
+
+BENCHMARK_MAIN();
