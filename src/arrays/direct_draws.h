@@ -26,11 +26,55 @@ inline uint32_t* WriteRun(const VertexWords& words, const Elements& elements, in
 
 // ---- Into the shared buffer ----------------------------------------------------------------------------------------
 
+template <class Elements> bool AllInsideLock(const ArrayState& arrays, const Elements& elements) {
+    bool inside = true;
+    for (int i = 0; i < elements.count; ++i) {
+        inside &= elements[i] - uint32_t(arrays.lockedFirst) < uint32_t(arrays.lockedCount);
+    }
+    return inside;
+}
+
+// Writes the locked elements once for many triangles that share them. Answers how many vertices it drew: the rest has
+// to go the ordinary way.
+template <class Elements>
+int DrawLockedTriangles(GLContext* context, const VertexWords& words, const Elements& elements) {
+    constexpr int partSize = 250 * RunSize;  // whose indices have room behind one test of the queue
+    const ArrayState& arrays = context->arrays;
+    ImmediateBatch& batch = context->geometry.batch;
+    const int total = elements.count - elements.count % 3;
+    if (!arrays.locked || arrays.lockedCount > total || !AllInsideLock(arrays, elements)) {
+        return 0;
+    }
+    int done = 0;
+    while (done < total && batch.form >= BatchForm::Direct && HasRoomInBatch(context, arrays.lockedCount)) {
+        const uint32_t toBatch = uint32_t(batch.count) - uint32_t(arrays.lockedFirst);
+        batch.cursor = words.writeRange(words, uint32_t(arrays.lockedFirst), arrays.lockedCount, batch.cursor);
+        batch.count += arrays.lockedCount;
+        batch.drawn = batch.count;
+        for (const int end = std::min(done + partSize, total); done < end;) {
+            uint16_t run[RunSize];
+            const int count = std::min(RunSize, end - done);
+            for (int i = 0; i < count; ++i) {
+                run[i] = uint16_t(elements[done + i] + toBatch);
+            }
+            DrawBatchTriangles(context, run, count);
+            done += count;
+        }
+        ContinueDirectBatch(context);
+    }
+    return done;
+}
+
 // Goes on as glVertex does in a batch that is drawn by index.
-template <class Elements> void FillDirectBatch(GLContext* context, const VertexWords& words, const Elements& elements) {
+template <class Elements>
+void FillDirectBatch(GLContext* context, GLenum mode, const VertexWords& words, const Elements& elements) {
     ImmediateBatch& batch = context->geometry.batch;
     const auto vertexWords = int(context->device.agp.vertexBytes / 4);
-    for (int done = 0; done < elements.count && batch.form >= BatchForm::Direct;) {
+    int done = 0;
+    if constexpr (!std::is_same_v<Elements, ElementRange>) {
+        done = mode == GL_TRIANGLES ? DrawLockedTriangles(context, words, elements) : 0;
+    }
+    while (done < elements.count && batch.form >= BatchForm::Direct) {
         const int room = batch.cursor < batch.writeLimit ? int(batch.writeLimit - batch.cursor) / vertexWords : 0;
         const int count = std::min(std::clamp(room, 1, RunSize), elements.count - done);
         batch.cursor = WriteRun(words, elements, done, count, batch.cursor);
@@ -129,7 +173,7 @@ template <class Elements> bool DrawDirectly(GLContext* context, GLenum mode, con
         return false;
     }
     if (context->geometry.batch.form >= BatchForm::Direct) {
-        FillDirectBatch(context, words, elements);
+        FillDirectBatch(context, mode, words, elements);
     } else {
         WritePackets(context, mode, words, elements);
     }

@@ -221,6 +221,20 @@ void ContinueDirectBatch(GLContext* context) {
     }
 }
 
+bool HasRoomInBatch(const GLContext* context, int vertices) {
+    const AgpCommandBuffer& agp = context->device.agp;
+    const ImmediateBatch& batch = context->geometry.batch;
+    const int64_t words = int64_t(vertices) * VertexWords(context);
+    return words <= agp.limit - agp.cursor && batch.first + uint32_t(batch.count) + uint32_t(vertices) <= 0xFFFF;
+}
+
+void DrawBatchTriangles(GLContext* context, const uint16_t* vertices, int count) {
+    IndexWriter indices(context);
+    for (int i = 0; i + 2 < count; i += 3) {
+        indices.Triangle(vertices[i], vertices[i + 1], vertices[i + 2]);
+    }
+}
+
 void EndDirectBatch(GLContext* context) {
     ImmediateBatch& batch = context->geometry.batch;
     if (GiveUpLostBatch(context)) {

@@ -15,3 +15,8 @@ void ContinueDirectBatch(GLContext* context);
 // The state is about to change: the next vertex goes into a new primitive.
 void MarkDirectBatchStale(GLContext* context);
 void EndDirectBatch(GLContext* context);
+
+// Whether a batch that was just opened or continued takes so many more vertices at once.
+bool HasRoomInBatch(const GLContext* context, int vertices);
+// Draws triangles by the numbers of vertices, counted from the batch's first.
+void DrawBatchTriangles(GLContext* context, const uint16_t* vertices, int count);
