@@ -36,9 +36,9 @@ static void DrawArrays(benchmark::State& state, uint32_t queueFlags) {
 BENCHMARK_CAPTURE(DrawArrays, packets, 0x40);
 BENCHMARK_CAPTURE(DrawArrays, buffer, 0x80);
 
-// A mesh whose vertices are used six times each, as most are.
+// Meshes whose vertices are used several times each, as most are.
 static void DrawLockedElements(benchmark::State& state, uint32_t queueFlags) {
-    constexpr int shared = VertexCount / 6;
+    constexpr int shared = 4000;
     std::vector<GLushort> indices(VertexCount);
     for (int i = 0; i < VertexCount; ++i) {
         indices[size_t(i)] = GLushort(i % shared);

@@ -42,7 +42,8 @@ int DrawLockedTriangles(GLContext* context, const VertexWords& words, const Elem
     const ArrayState& arrays = context->arrays;
     ImmediateBatch& batch = context->geometry.batch;
     const int total = elements.count - elements.count % 3;
-    if (!arrays.locked || arrays.lockedCount > total || !AllInsideLock(arrays, elements)) {
+    if (!arrays.locked || arrays.lockedCount > total || !HasRoomInBatch(context, arrays.lockedCount) ||
+        !AllInsideLock(arrays, elements)) {
         return 0;
     }
     int done = 0;

@@ -144,6 +144,7 @@ static void SetWriteRange(GLContext* context, void* start, uint32_t chipAddress,
     }
     agp.cursor = static_cast<uint32_t*>(start);
     agp.limit = agp.cursor + bytes / 4;
+    agp.end = agp.cursor + ((1u << Config.vtxBufBlkShift) - reserve) / 4;
     agp.toChipAddress = chipAddress - AddressWord(start);
     agp.stagingCursor = agp.stagingStart;
     agp.slotHeld = true;

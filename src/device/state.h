@@ -111,6 +111,7 @@ struct SurfaceMemoryBlock {
 // This context's part of the vertex buffer that all processes share (or of its own one in system memory).
 struct AgpCommandBuffer {
     uint32_t *base, *cursor, *limit;
+    uint32_t* end;           // a primitive that needs the room at once may go beyond the limit, up to here
     uint32_t toChipAddress;  // from the process's address of vertex data
     void* stagingAllocation;
     uint32_t *stagingStart, *stagingCursor, *stagingMark;

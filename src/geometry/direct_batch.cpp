@@ -225,7 +225,7 @@ bool HasRoomInBatch(const GLContext* context, int vertices) {
     const AgpCommandBuffer& agp = context->device.agp;
     const ImmediateBatch& batch = context->geometry.batch;
     const int64_t words = int64_t(vertices) * VertexWords(context);
-    return words <= agp.limit - agp.cursor && batch.first + uint32_t(batch.count) + uint32_t(vertices) <= 0xFFFF;
+    return words <= agp.end - agp.cursor && batch.first + uint32_t(batch.count) + uint32_t(vertices) <= 0xFFFF;
 }
 
 void DrawBatchTriangles(GLContext* context, const uint16_t* vertices, int count) {

@@ -63,7 +63,7 @@ TEST(ObjectBuffers, NamesAreTakenAgainAndBadOnesRefused) {
 }
 
 TEST(ObjectBuffers, DrawsFollowUpdatesAndEndWithTheBuffer) {
-    UseChip(TransformingChips[2]);
+    UseChip(TransformingChips[0]);
     const TestWindow window({.client = {0, 0, 32, 32}});
     const BufferCalls buffers;
     const GLuint name = buffers.create(sizeof Whole, Whole, GL_DYNAMIC_ATI);
@@ -93,7 +93,7 @@ TEST(ObjectBuffers, DrawsFollowUpdatesAndEndWithTheBuffer) {
 }
 
 TEST(VertexArrayRange, IsKeptAndItsMemoryDrawn) {
-    UseChip(TransformingChips[2]);
+    UseChip(TransformingChips[0]);
     const TestWindow window({.client = {0, 0, 32, 32}});
     const auto allocate = ExtensionProc<void*(WINAPI*)(GLsizei, GLfloat, GLfloat, GLfloat)>("wglAllocateMemoryNV");
     const auto release = ExtensionProc<void(WINAPI*)(void*)>("wglFreeMemoryNV");
