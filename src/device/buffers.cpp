@@ -8,44 +8,26 @@
 #include "hwback/hwback.h"
 #include "icd/entries.h"
 
-// Calls a procedure for each buffer object that the visual asks for, with the drawable's record of it.
-template <class Function> static void ForEachBuffer(GLContext* context, DrawableBuffers* drawable, Function function) {
-    BufferState& buffers = context->buffers;
-    const Visual& visual = context->visual;
-    function(&buffers.front, &drawable->front);
-    if (visual.doubleBuffer) {
-        function(&buffers.back, &drawable->back);
-    }
-    if (visual.hasAccum) {
-        function(&buffers.accum, &drawable->accum);
-    }
-    if (visual.hasDepth) {
-        function(&buffers.depth, &drawable->depth);
-        if (HasStereoPair(context->visual)) {
-            function(&buffers.stereoDepth, &drawable->stereoDepth);
-        }
-    }
-    if (visual.hasStencil) {
-        function(&buffers.stencil, &drawable->stencil);
-    }
-}
-
 // ---- Make current --------------------------------------------------------------------------------------------------
 
-// The window is about to be resized: the GL side drops what it keeps of the buffers.
-static void ResizeDrawableBuffers(DrawableBuffers* buffers) {
-    for (BufferRecord* record : {&buffers->front, &buffers->back, &buffers->accum, &buffers->depth,
-                                 &buffers->stereoDepth, &buffers->stencil}) {
-        if (record->freeGLData) {
-            record->freeGLData(record);
-        }
-    }
+// Gives the buffer objects that the visual asks for the drawable's records; with no drawable takes them away.
+static void TieBuffers(GLContext* context, DrawableBuffers* drawable) {
+    BufferState& buffers = context->buffers;
+    const Visual& visual = context->visual;
+    auto tie = [=](SwBuffer& buffer, BufferRecord DrawableBuffers::*record, bool wanted) {
+        buffer = drawable && wanted ? SwBuffer{context, &(drawable->*record)} : SwBuffer{};
+    };
+    tie(buffers.front, &DrawableBuffers::front, true);
+    tie(buffers.back, &DrawableBuffers::back, visual.doubleBuffer);
+    tie(buffers.accum, &DrawableBuffers::accum, visual.hasAccum);
+    tie(buffers.depth, &DrawableBuffers::depth, visual.hasDepth);
+    tie(buffers.stereoDepth, &DrawableBuffers::stereoDepth, visual.hasDepth && HasStereoPair(visual));
+    tie(buffers.stencil, &DrawableBuffers::stencil, visual.hasStencil);
+    buffers.drawable = drawable;
 }
 
 void MakeCurrentGeneric(GLContext* context) {
     DrawableBuffers* drawable = context->allocator.drawableBuffers(context);
-    context->buffers.drawable = drawable;
-    drawable->resizeBuffers = ResizeDrawableBuffers;
     WindowTransform& window = context->window;
     if (window.yInverted != drawable->yInverted) {
         window.yInverted = drawable->yInverted;
@@ -54,32 +36,12 @@ void MakeCurrentGeneric(GLContext* context) {
     DrawableLock lock(drawable);
     window.drawableWidth = drawable->width;
     window.drawableHeight = drawable->height;
-    ForEachBuffer(context, drawable, [context](SwBuffer* buffer, BufferRecord* record) {
-        if (buffer->attach) {
-            buffer->attach(buffer, record, context);
-        }
-    });
+    TieBuffers(context, drawable);
 }
 
 void LoseCurrentGeneric(GLContext* context) {
-    DrawableBuffers* drawable = context->buffers.drawable;
-    DrawableLock lock(drawable);
-    ForEachBuffer(context, drawable, [](SwBuffer* buffer, BufferRecord*) {
-        if (buffer->detach) {
-            buffer->detach(buffer);
-        }
-    });
-    context->buffers.drawable = nullptr;
-}
-
-void FreeContextBuffers(GLContext* context) {
-    BufferState& buffers = context->buffers;
-    for (SwBuffer* buffer : std::initializer_list<SwBuffer*>{&buffers.front, &buffers.back, &buffers.stencil,
-                                                             &buffers.depth, &buffers.stereoDepth, &buffers.accum}) {
-        if (buffer->release) {
-            buffer->release(buffer, context);
-        }
-    }
+    const DrawableLock lock(context->buffers.drawable);
+    TieBuffers(context, nullptr);
 }
 
 // ---- A changed window ----------------------------------------------------------------------------------------------
@@ -106,15 +68,9 @@ bool RevalidateContextBuffers(GLContext* context) {
         return false;
     }
     DrawableLock lock(drawable);
-    bool ok = true;
-    ForEachBuffer(context, drawable, [&](SwBuffer* buffer, BufferRecord*) {
-        if (buffer->update) {
-            ok &= buffer->update(buffer);
-        }
-    });
     FollowSize(context, drawable->width, drawable->height);
     ComputeClipBox(context);
-    return ok;
+    return true;
 }
 
 // ---- Locks ---------------------------------------------------------------------------------------------------------

@@ -5,6 +5,5 @@
 
 void MakeCurrentGeneric(GLContext* context);
 void LoseCurrentGeneric(GLContext* context);
-// Takes up a changed window; false when a buffer object can't.
+// Takes up a changed window; false for a context that is current on none.
 bool RevalidateContextBuffers(GLContext* context);
-void FreeContextBuffers(GLContext* context);

@@ -113,7 +113,6 @@ bool DestroyHwContext(GLContext* context) {
             VynExtEscDelApMessage(context);
         }
     }
-    FreeContextBuffers(context);
     FreeContextData(context);
     context->allocator.release(context, context);
     return true;
@@ -215,7 +214,6 @@ bool MakeCurrentHw(GLContext* context) {
         MarkDirty(context, DIRTY_SCISSOR | DIRTY_VIEWPORT);
     } else {
         SetupContextBuffersHw(context);
-        MakeCurrentGeneric(context);  // now that there are buffer objects to attach
         if (!InitContextState(context)) {
             return FailMakeCurrent(context, former);
         }

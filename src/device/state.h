@@ -63,9 +63,6 @@ struct BufferRecord {
     void (*unlock)(BufferRecord*, DrawableBuffers*);
     void (*release)(BufferRecord*, DrawableBuffers*);
     void (*installer)(BufferRecord*, DrawableBuffers*, int bits);  // of the storage that it should have
-    // The GL side hangs its own data here.
-    void (*freeGLData)(BufferRecord*);
-    void* glData;
 };
 
 // The part of a drawable that a context points to.
@@ -85,7 +82,6 @@ struct DrawableBuffers {
     uint32_t clipRectCount;
     RECT* clipRects;  // in client coordinates
     void (*updateClipList)(DrawableBuffers*);
-    void (*resizeBuffers)(DrawableBuffers*);  // installed by make-current
     CRITICAL_SECTION lock;
     DrawableRecord* owner;
 };

@@ -19,7 +19,6 @@ static size_t SwapRegionSize(uint32_t capacity) {
 }
 
 static void DestroyDrawable(DrawableRecord* drawable) {
-    drawable->buffers.resizeBuffers(&drawable->buffers);
     if (DeviceHooks.freeBuffers) {
         DeviceHooks.freeBuffers(drawable);
     }
@@ -63,7 +62,7 @@ DrawableRecord* CreateDrawable(HDC dc, HWND window, const WglContextRecord& cont
     DrawableBuffers& buffers = drawable->buffers;
     buffers.visual = context.visual;
     buffers.visual.memoryDC = !window;
-    buffers.updateClipList = buffers.resizeBuffers = Nop;
+    buffers.updateClipList = Nop;
     buffers.owner = drawable;
     InitializeCriticalSection(&buffers.lock);
 

@@ -2,20 +2,6 @@
 
 #include "swrast/swrast.h"
 
-static void DetachSwBuffer(SwBuffer* buffer) {
-    buffer->context = nullptr;
-    buffer->record = nullptr;
-}
-
-void AttachSwBuffer(SwBuffer* buffer, BufferRecord* record, GLContext* context) {
-    buffer->context = context;
-    buffer->record = record;
-}
-
-void InitSwBuffer(SwBuffer* buffer) {
-    *buffer = {.attach = AttachSwBuffer, .detach = DetachSwBuffer};
-}
-
 Box ClearBox(const GLContext* context) {
     const WindowTransform& window = context->window;
     if (!(context->state.enable.bits & EnableScissorTest)) {

@@ -5,9 +5,6 @@
 
 #include "context/context.h"
 
-void InitSwBuffer(SwBuffer* buffer);
-void AttachSwBuffer(SwBuffer* buffer, BufferRecord* record, GLContext* context);
-
 // Take up the format of the context's pixels.
 void FormatColorBuffer(SwColorBuffer* buffer, const GLContext* context);
 void FormatAccumBuffer(SwAccumBuffer* buffer, const GLContext* context);

@@ -272,7 +272,6 @@ static void ClearColorBuffer(SwColorBuffer* buffer) {
 }
 
 void InitColorBuffer(SwColorBuffer* buffer, GLContext* context) {
-    InitSwBuffer(buffer);
     FormatColorBuffer(buffer, context);
     buffer->pick = PickColorBufferProcs;
     buffer->storeFragment = StoreFragment;

@@ -105,7 +105,6 @@ void FormatDepthBuffer(SwDepthBuffer* buffer, DepthWords words) {
 }
 
 void InitDepthBuffer(SwDepthBuffer* buffer, DepthWords words) {
-    InitSwBuffer(buffer);
     buffer->clear = ClearDepthBuffer;
     FormatDepthBuffer(buffer, words);
 }

@@ -18,10 +18,6 @@ struct Fragment {
 struct SwBuffer {
     GLContext* context;
     BufferRecord* record;
-    bool (*update)(SwBuffer*);  // the drawable changed
-    void (*attach)(SwBuffer*, BufferRecord*, GLContext*);
-    void (*detach)(SwBuffer*);
-    void (*release)(SwBuffer*, GLContext*);
 };
 
 // A stage of a span or line run. True: it left a partial coverage mask, go on with the masked list.

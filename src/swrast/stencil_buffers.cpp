@@ -91,7 +91,6 @@ static void ClearStencilBuffer(SwStencilBuffer* buffer) {
 }
 
 void InitStencilBuffer(SwStencilBuffer* buffer) {
-    InitSwBuffer(buffer);
     buffer->validate = BuildStencilTables;
     buffer->clear = ClearStencilBuffer;
 }

@@ -102,7 +102,6 @@ public:
         EXPECT_TRUE(LoseCurrentHw(context));
         SetCurrentContext(NullContext);
         EXPECT_TRUE(DestroyHwContext(context));
-        drawable.buffers.resizeBuffers(&drawable.buffers);
         DeleteCriticalSection(&drawable.buffers.lock);
         EXPECT_TRUE(DllMain(GetModuleHandleA(nullptr), DLL_PROCESS_DETACH, nullptr));
     }
