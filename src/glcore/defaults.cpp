@@ -172,6 +172,7 @@ static void InitFragments(GLContext* context) {
                          .colorMask = {GL_TRUE, GL_TRUE, GL_TRUE, GL_TRUE},
                          .drawBuffer = drawBuffer,
                          .requestedDrawBuffer = drawBuffer};
+    state.pixel.readBuffer = state.pixel.requestedReadBuffer = drawBuffer;
     state.enable.bits = state.enable.appBits = EnableDither;
 }
 

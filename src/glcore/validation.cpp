@@ -1,6 +1,7 @@
 // The generic half of validation: the enables in one word, the needs of vertices, and the pickers in their order, each
 // only when its group of state changed. A context's own validator (ContextProcs::validate) drives it.
 #include "arrays/arrays.h"
+#include "device/device.h"
 #include "geometry/geometry.h"
 #include "glcore/glcore.h"
 #include "hwback/hwback.h"
@@ -199,6 +200,7 @@ static void ValidateBuffers(GLContext* context) {
 }
 
 void PreparePixelCommand(GLContext* context) {
+    FsaaResolveForPixels(context);
     context->procs.finishEngine(context);
     ValidateBuffers(context);
     PickTextureProcs(context);
