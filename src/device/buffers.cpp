@@ -21,7 +21,7 @@ static void TieBuffers(GLContext* context, DrawableBuffers* drawable) {
     tie(buffers.back, &DrawableBuffers::back, visual.doubleBuffer);
     tie(buffers.accum, &DrawableBuffers::accum, visual.hasAccum);
     tie(buffers.depth, &DrawableBuffers::depth, visual.hasDepth);
-    tie(buffers.stereoDepth, &DrawableBuffers::stereoDepth, visual.hasDepth && HasStereoPair(visual));
+    tie(buffers.stereoDepth, &DrawableBuffers::stereoDepth, visual.hasDepth);
     tie(buffers.stencil, &DrawableBuffers::stencil, visual.hasStencil);
     buffers.drawable = drawable;
 }
