@@ -66,12 +66,12 @@ struct Canvas {
         context.validation.rasterModes = RMF_RGBA | modes;
 
         BufferState& buffers = context.buffers;
+        static_cast<SwBuffer&>(buffers.back) = {&context, &color};
+        static_cast<SwBuffer&>(buffers.depth) = {&context, &depth};
         InitColorBuffer(&buffers.back, &context);
-        buffers.back.attach(&buffers.back, &color, &context);
         buffers.back.pick(&context, &buffers.back);
         buffers.draw = &buffers.back;
         InitDepthBuffer(&buffers.depth, DepthWords::Integer32);
-        buffers.depth.attach(&buffers.depth, &depth, &context);
         PickBlendProcs(&context);
         PickDepthTestProc(&context);
         PickSpanProcs(&context);
