@@ -1,5 +1,6 @@
 // The entries while a list is compiled. A call whose arguments say it all is recorded as it stands; those that lead to
 // more than a few values follow in a file of their own, and replace the ones here.
+#include <algorithm>
 #include <string_view>
 
 #include "dlist/records.h"
@@ -44,14 +45,24 @@ static int ValuesOfEntry(std::string_view name) {
 template <class T> static int CountValues(std::string_view name, const T*) {
     return ValuesOfEntry(name);
 }
+static int CountValues(std::string_view name, GLenum parameter) {
+    const bool saysHowMany = name.find_first_of("1234") != name.npos || name == "ClipPlane";
+    return saysHowMany ? ValuesOfEntry(name) : ValuesOfParameter(parameter);
+}
 template <class T> static int CountValues(std::string_view name, GLenum first, const T*) {
-    return name.find_first_of("1234") == name.npos && name != "ClipPlane" ? ValuesOfParameter(first)
-                                                                          : ValuesOfEntry(name);
+    return CountValues(name, first);
 }
-template <class T> static int CountValues(std::string_view, GLenum, GLenum parameter, const T*) {
-    return ValuesOfParameter(parameter);
+template <class T> static int CountValues(std::string_view name, GLenum, GLenum parameter, const T*) {
+    return CountValues(name, parameter);
 }
-template <class... Args> static int CountValues(std::string_view, Args...) {
+// Compressed images say their size before they come.
+template <class... Args> static int CountValues(std::string_view, Args... arguments) {
+    if constexpr (sizeof...(Args) > 3) {
+        const auto all = std::tuple(arguments...);
+        if constexpr (std::is_same_v<std::tuple_element_t<sizeof...(Args) - 1, decltype(all)>, const void* const>) {
+            return std::max(int(std::get<sizeof...(Args) - 2>(all)), 0);
+        }
+    }
     return 0;
 }
 

@@ -103,6 +103,32 @@ void APIENTRY CompileColorSubTableEXT(GLenum target, GLsizei start, GLsizei coun
                                                   type);
 }
 
+// ---- Client arrays
+// --------------------------------------------------------------------------------------------------- They are switched
+// at once, under whichever name.
+
+static bool IsClientArray(GLenum cap) {
+    return (cap >= GL_VERTEX_ARRAY && cap <= GL_EDGE_FLAG_ARRAY) || cap == GL_FOG_COORDINATE_ARRAY_EXT ||
+           cap == GL_SECONDARY_COLOR_ARRAY_EXT;
+}
+
+void APIENTRY CompileEnable(GLenum cap) {
+    if (IsClientArray(cap)) {
+        return ExecEnableClientState(cap);
+    }
+    RecordCall(
+        GetCurrentContext(), 0, [](void*) {},
+        [](GLContext* context, const void*, GLenum cap) { ExecuteTable(context).Enable(cap); }, cap);
+}
+void APIENTRY CompileDisable(GLenum cap) {
+    if (IsClientArray(cap)) {
+        return ExecDisableClientState(cap);
+    }
+    RecordCall(
+        GetCurrentContext(), 0, [](void*) {},
+        [](GLContext* context, const void*, GLenum cap) { ExecuteTable(context).Disable(cap); }, cap);
+}
+
 // ---- Plain arrays --------------------------------------------------------------------------------------------------
 
 template <auto Entry, class T> struct PlayWithArray {

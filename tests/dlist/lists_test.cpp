@@ -120,6 +120,29 @@ TEST_F(Lists, KeepWhatTheyWereGiven) {
     EXPECT_EQ(skip, 3);
 }
 
+// Calls whose data counts otherwise than a colour or a matrix.
+TEST_F(Lists, KeepParametersOfPrograms) {
+    const auto set = ExtensionProc<PFNGLPROGRAMENVPARAMETER4FVARBPROC>("glProgramEnvParameter4fvARB");
+    const auto get = ExtensionProc<PFNGLGETPROGRAMENVPARAMETERFVARBPROC>("glGetProgramEnvParameterfvARB");
+    float values[] = {1, 2, 3, 4}, read[4] = {};
+    glNewList(1, GL_COMPILE);
+    set(GL_VERTEX_PROGRAM_ARB, 7, values);
+    glEnableClientState(GL_NORMAL_ARRAY);
+    glEnable(GL_VERTEX_ARRAY);
+    glEnable(GL_FOG);
+    EXPECT_TRUE(glIsEnabled(GL_VERTEX_ARRAY));
+    EXPECT_FALSE(glIsEnabled(GL_FOG));
+    glEndList();
+    glDisable(GL_VERTEX_ARRAY);
+    std::fill_n(values, 4, 0.0f);
+    glCallList(1);
+    EXPECT_FALSE(glIsEnabled(GL_VERTEX_ARRAY));
+    EXPECT_TRUE(glIsEnabled(GL_FOG));
+    get(GL_VERTEX_PROGRAM_ARB, 7, read);
+    EXPECT_EQ(read[0], 1);
+    EXPECT_EQ(read[3], 4);
+}
+
 // Contexts that share them, and the end of the one that made them.
 TEST_F(Lists, OutliveTheirContext) {
     const HGLRC other = wglCreateContext(window.dc);
