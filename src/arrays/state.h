@@ -35,11 +35,9 @@ struct ClientArrayState {
     VertexArrayRecord vertex, normal, color, secondaryColor, fogCoord, index, texCoord[MaxTextureUnits], edgeFlag,
         element;
     VertexArrayRecord generic[MaxGenericAttribs];
-    uint32_t genericMask;     // bit i for generic attribute i
-    uint32_t enabledMask;     // ArrayBit
-    uint32_t enabledFields;   // the same, as fields of a vertex: EnabledArrayFields bits
-    uint32_t texCoordMask;    // bit u for unit u
-    uint32_t fastEnableMask;  // 0x10 vertex, 0x20 normal, 0xC0 colour, bit u unit u
+    uint32_t genericMask;   // bit i for generic attribute i
+    uint32_t enabledMask;   // ArrayBit
+    uint32_t texCoordMask;  // bit u for unit u
     uint32_t clientActiveUnit;
 };
 

@@ -6,7 +6,7 @@
 
 // ---- Writing -------------------------------------------------------------------------------------------------------
 
-enum class ColorWord { None, Packed, Bytes };  // bytes lie in the order R G B A
+enum class ColorWord { None, Packed, Bytes, Floats3, Floats4 };  // bytes lie in the order R G B A
 
 namespace {
 
@@ -24,6 +24,16 @@ template <int Words> struct Attribute {
     void Next() { address += stride; }
 };
 
+template <ColorWord Kind> uint32_t ReadColor(const void* color) {
+    if constexpr (Kind == ColorWord::Floats3 || Kind == ColorWord::Floats4) {
+        float values[4];
+        memcpy(values, color, Kind == ColorWord::Floats3 ? 12 : 16);
+        return Kind == ColorWord::Floats3 ? PackColorRGB(values) : PackColorRGBA(values);
+    }
+    const auto word = Load<uint32_t>(color);
+    return Kind == ColorWord::Bytes ? __builtin_bswap32(word << 8 | word >> 24) : word;
+}
+
 template <bool Normal, ColorWord Color, int Sets> struct Element {
     Attribute<3> place, normal;
     Attribute<1> color;
@@ -40,12 +50,7 @@ template <bool Normal, ColorWord Color, int Sets> struct Element {
         out = place.Copy(out);
         out = Normal ? normal.Copy(out) : out;
         if constexpr (Color != ColorWord::None) {
-            color.Copy(out);
-            if constexpr (Color == ColorWord::Bytes) {
-                const uint32_t bytes = *out;
-                *out = __builtin_bswap32(bytes << 8 | bytes >> 24);
-            }
-            ++out;
+            *out++ = ReadColor<Color>(reinterpret_cast<const void*>(color.address));
         }
         out = Sets > 0 ? texCoord0.Copy(out) : out;
         return Sets > 1 ? texCoord1.Copy(out) : out;
@@ -87,48 +92,69 @@ static constexpr WriteProcs WriteRow[3] = {{WriteRange<Normal, Color, 0>, WriteL
                                            {WriteRange<Normal, Color, 1>, WriteList<Normal, Color, 1>},
                                            {WriteRange<Normal, Color, 2>, WriteList<Normal, Color, 2>}};
 
-static const WriteProcs* FindRow(HwVertexContent content, bool bytes) {
+// [kind of the colour]; an array of another kind has to be converted.
+template <bool Normal> static constexpr const WriteProcs* ColorRows[] = {
+    nullptr, WriteRow<Normal, ColorWord::Packed>, WriteRow<Normal, ColorWord::Bytes>,
+    WriteRow<Normal, ColorWord::Floats3>, WriteRow<Normal, ColorWord::Floats4>};
+
+static const WriteProcs* FindRow(HwVertexContent content, ColorWord color) {
     switch (content) {
-        case ContentColor: return bytes ? WriteRow<false, ColorWord::Bytes> : WriteRow<false, ColorWord::Packed>;
+        case ContentColor: return ColorRows<false>[int(color)];
         case ContentNormal: return WriteRow<true, ColorWord::None>;
-        case ContentNormalColor: return bytes ? WriteRow<true, ColorWord::Bytes> : WriteRow<true, ColorWord::Packed>;
+        case ContentNormalColor: return ColorRows<true>[int(color)];
         default: return nullptr;
     }
 }
 
 // ---- Sources -------------------------------------------------------------------------------------------------------
 
-// False when the array has to be converted.
-static bool FindSource(WordSource* source, const VertexArrayRecord& array, bool enabled, GLenum type, int size,
-                       const void* current) {
-    if (!enabled || !array.pointer) {
-        *source = {current, 0};
-        return true;
+namespace {
+
+// An array, or null where the current value counts.
+struct Source {
+    const VertexArrayRecord* array;
+
+    Source(const VertexArrayRecord& record, bool enabled) : array(enabled && record.pointer ? &record : nullptr) {}
+    bool IsPlain(int size) const { return !array || (array->type == GL_FLOAT && array->size == size); }
+    WordSource Or(const void* current) const {
+        return array ? WordSource{array->pointer, uint32_t(array->stride)} : WordSource{current, 0};
     }
-    *source = {array.pointer, uint32_t(array.stride)};
-    return array.type == type && array.size == size;
-}
+    ColorWord Color() const {
+        if (!array) {
+            return ColorWord::Packed;
+        }
+        if (array->type == GL_UNSIGNED_BYTE && array->size == 4) {
+            return ColorWord::Bytes;
+        }
+        return IsPlain(3) ? ColorWord::Floats3 : IsPlain(4) ? ColorWord::Floats4 : ColorWord::None;
+    }
+};
+
+}  // namespace
 
 VertexWords FindVertexWords(const GLContext* context) {
     const ClientArrayState& client = context->arrays.client;
     const CurrentAttribs& current = context->state.current;
-    const uint32_t enabled = client.enabledMask;
     const HwVertexContent content = HwContentOf(context);
     const int sets = context->textures.activeCount;
-    VertexWords words = {};
-    const bool bytes = enabled & ArrayColor && client.color.pointer;
-    const WriteProcs* row = FindRow(content, bytes);
-    bool plain = row && sets <= 2 && !client.genericMask && context->arrays.drawsVertices &&
-                 FindSource(&words.place, client.vertex, true, GL_FLOAT, 3, nullptr) &&
-                 FindSource(&words.normal, client.normal, enabled & ArrayNormal, GL_FLOAT, 3, current.normal) &&
-                 FindSource(&words.color, client.color, bytes, GL_UNSIGNED_BYTE, 4, &current.packedColor);
-    for (int unit = 0; plain && unit < sets; ++unit) {
-        plain = FindSource(&words.texCoord[unit], client.texCoord[unit], client.texCoordMask >> unit & 1, GL_FLOAT, 2,
-                           current.texCoord[unit]);
+    const Source place(client.vertex, client.enabledMask & ArrayVertex),
+        normal(client.normal, client.enabledMask & ArrayNormal), color(client.color, client.enabledMask & ArrayColor);
+    const WriteProcs* row = FindRow(content, color.Color());
+    const bool needsNormal = content == ContentNormal || content == ContentNormalColor;
+    if (!row || sets > 2 || client.genericMask || !place.array || !place.IsPlain(3) ||
+        (needsNormal && !normal.IsPlain(3))) {
+        return {};
     }
-    if (plain) {
-        words.writeRange = row[sets].range;
-        words.writeList = row[sets].list;
+    VertexWords words = {
+        .place = place.Or(nullptr), .normal = normal.Or(current.normal), .color = color.Or(&current.packedColor)};
+    for (int unit = 0; unit < sets; ++unit) {
+        const Source texCoord(client.texCoord[unit], client.texCoordMask >> unit & 1);
+        if (!texCoord.IsPlain(2)) {
+            return {};
+        }
+        words.texCoord[unit] = texCoord.Or(current.texCoord[unit]);
     }
+    words.writeRange = row[sets].range;
+    words.writeList = row[sets].list;
     return words;
 }

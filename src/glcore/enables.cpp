@@ -170,20 +170,19 @@ void APIENTRY ExecDisable(GLenum cap) {
 
 // ---- Client arrays -------------------------------------------------------------------------------------------------
 
-// An array's bits in the three masks that the array code reads.
 static constexpr struct ArraySwitch {
     GLenum array;
-    uint32_t mask, fields, fast;
+    uint32_t mask;
 } ArraySwitches[] = {
-    {GL_VERTEX_ARRAY, ArrayVertex, 0xFF, 0x10},
-    {GL_NORMAL_ARRAY, ArrayNormal, 0xF00, 0x20},
-    {GL_COLOR_ARRAY, ArrayColor, 0xF000, 0xC0},
-    {GL_SECONDARY_COLOR_ARRAY_EXT, ArraySecondaryColor, 0xF0000, 0},
-    {GL_TEXTURE_COORD_ARRAY, ArrayTexCoord, 0x7F00000, 0},
-    {GL_EDGE_FLAG_ARRAY, ArrayEdgeFlag, 0x8000000, 0},
-    {GL_INDEX_ARRAY, ArrayIndex, 0x30000000, 0},
-    {GL_FOG_COORDINATE_ARRAY_EXT, ArrayFogCoord, 0xC0000000, 0},
-    {GL_ELEMENT_ARRAY_ATI, ArrayElement, 0, 0},
+    {GL_VERTEX_ARRAY, ArrayVertex},
+    {GL_NORMAL_ARRAY, ArrayNormal},
+    {GL_COLOR_ARRAY, ArrayColor},
+    {GL_SECONDARY_COLOR_ARRAY_EXT, ArraySecondaryColor},
+    {GL_TEXTURE_COORD_ARRAY, ArrayTexCoord},
+    {GL_EDGE_FLAG_ARRAY, ArrayEdgeFlag},
+    {GL_INDEX_ARRAY, ArrayIndex},
+    {GL_FOG_COORDINATE_ARRAY_EXT, ArrayFogCoord},
+    {GL_ELEMENT_ARRAY_ATI, ArrayElement},
 };
 
 static const ArraySwitch* FindArraySwitch(GLenum array) {
@@ -207,12 +206,9 @@ static void SetArraySwitch(GLenum array, bool on) {
         bool any = on;
         if (array == GL_TEXTURE_COORD_ARRAY) {
             SetBits(client.texCoordMask, 1u << client.clientActiveUnit, on);
-            SetBits(client.fastEnableMask, 1u << client.clientActiveUnit, on);
             any = client.texCoordMask != 0;
         }
         SetBits(client.enabledMask, entry->mask, any);
-        SetBits(client.enabledFields, entry->fields, any);
-        SetBits(client.fastEnableMask, entry->fast, any);
     } else {
         return SetGLError(GL_INVALID_ENUM);
     }

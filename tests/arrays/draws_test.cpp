@@ -1,4 +1,6 @@
 // Drawing from arrays: the same pictures as the same vertices by glVertex, on every chip and by every call.
+#include <GL/glext.h>
+
 #include <cmath>
 #include <cstring>
 #include <functional>
@@ -13,6 +15,7 @@ constexpr int Size = 64;
 struct Element {
     float texCoord[2];
     GLubyte color[4];
+    float floatColor[4];
     float normal[3];
     float place[3];
 };
@@ -22,8 +25,10 @@ std::vector<Element> MakeMesh(int count) {
     std::vector<Element> mesh;
     for (int i = 0; i < count; ++i) {
         const float angle = 6.2831853f * float(i) / float(count), radius = i & 1 ? 0.9f : 0.45f;
+        const GLubyte red = GLubyte(i * 37), green = GLubyte(255 - i * 5), blue = GLubyte(i * 91);
         mesh.push_back({{float(i & 1), float(i) / float(count)},
-                        {GLubyte(i * 37), GLubyte(255 - i * 5), GLubyte(i * 91), 255},
+                        {red, green, blue, 255},
+                        {float(red) / 255, float(green) / 255, float(blue) / 255, 1},
                         {0, std::sin(angle), std::cos(angle)},
                         {radius * std::cos(angle), radius * std::sin(angle), float(i % 5) / 10}});
     }
@@ -72,19 +77,25 @@ INSTANTIATE_TEST_SUITE_P(Driver, ArrayDraws, testing::ValuesIn(DriverTransforms)
 // One state alone changes from picture to picture.
 const struct {
     const char* name;
-    std::function<void(bool on)> set;
+    std::function<void(bool on, const Element& first)> set;
 } Changes[] = {
-    {"nothing", [](bool) {}},
-    {"flat", [](bool on) { glShadeModel(on ? GL_FLAT : GL_SMOOTH); }},
-    {"outlines", [](bool on) { glPolygonMode(GL_FRONT_AND_BACK, on ? GL_LINE : GL_FILL); }},
+    {"nothing", [](bool, const Element&) {}},
+    {"flat", [](bool on, const Element&) { glShadeModel(on ? GL_FLAT : GL_SMOOTH); }},
+    {"outlines", [](bool on, const Element&) { glPolygonMode(GL_FRONT_AND_BACK, on ? GL_LINE : GL_FILL); }},
     {"lights",
-     [](bool on) {
+     [](bool on, const Element&) {
          for (GLenum cap : {GL_LIGHTING, GL_LIGHT0, GL_COLOR_MATERIAL}) {
              on ? glEnable(cap) : glDisable(cap);
          }
      }},
-    {"wide lines", [](bool on) { glLineWidth(on ? 3 : 1); }},
-    {"culled faces", [](bool on) { on ? glEnable(GL_CULL_FACE) : glDisable(GL_CULL_FACE); }},
+    {"wide lines", [](bool on, const Element&) { glLineWidth(on ? 3 : 1); }},
+    {"culled faces", [](bool on, const Element&) { on ? glEnable(GL_CULL_FACE) : glDisable(GL_CULL_FACE); }},
+    {"a texture", [](bool on, const Element&) { on ? glEnable(GL_TEXTURE_2D) : glDisable(GL_TEXTURE_2D); }},
+    {"a colour array of floats",
+     [](bool on, const Element& first) {
+         on ? glColorPointer(4, GL_FLOAT, sizeof(Element), first.floatColor)
+            : glColorPointer(4, GL_UNSIGNED_BYTE, sizeof(Element), first.color);
+     }},
 };
 
 TEST_P(ArrayDraws, GiveThePictureOfTheSameVertices) {
@@ -92,13 +103,16 @@ TEST_P(ArrayDraws, GiveThePictureOfTheSameVertices) {
     const std::vector<Element> mesh = MakeMesh(100);
     UseArrays(mesh);
     glEnable(GL_DEPTH_TEST);
+    const GLuint texels[4] = {0xFFFFFFFF, 0xFF0000FF, 0xFF00FF00, 0xFFFF0000};
+    glTexImage2D(GL_TEXTURE_2D, 0, GL_RGBA, 2, 2, 0, GL_RGBA, GL_UNSIGNED_BYTE, texels);
+    glTexParameteri(GL_TEXTURE_2D, GL_TEXTURE_MIN_FILTER, GL_NEAREST);
     std::vector<GLuint> inOrder(80), mixed;
     std::iota(inOrder.begin(), inOrder.end(), 7);
     for (GLuint i = 0; i < 75; ++i) {
         mixed.push_back(20 + i * 7 % 60);
     }
     for (const auto& change : Changes) {
-        change.set(true);
+        change.set(true, mesh[0]);
         for (GLenum mode = GL_POINTS; mode <= GL_POLYGON; ++mode) {
             SCOPED_TRACE(testing::Message() << change.name << ", mode " << mode);
             const Picture expected = PictureOf([&] { DrawByVertex(mode, mesh, inOrder); });
@@ -112,7 +126,7 @@ TEST_P(ArrayDraws, GiveThePictureOfTheSameVertices) {
             EXPECT_EQ(PictureOf([&] { glDrawArrays(mode, 7, 80); }), expected);  // in part outside the lock
             ExtensionProc<void(APIENTRY*)()>("glUnlockArraysEXT")();
         }
-        change.set(false);
+        change.set(false, mesh[0]);
     }
     EXPECT_EQ(glGetError(), GLenum(GL_NO_ERROR));
 }
@@ -265,6 +279,46 @@ TEST(ArrayErrors, WrongArgumentsAreRefused) {
         row.call();
         EXPECT_EQ(glGetError(), row.error) << row.name;
     }
+}
+
+TEST_P(ArrayDraws, LeaveAnOpenPrimitiveAlone) {
+    const TestWindow window({.client = {100, 50, 100 + Size, 50 + Size}});
+    UseArrays(MakeMesh(3));
+    auto drawLine = [](bool withDraw) {
+        glBegin(GL_LINES);
+        glVertex2f(-1, 0);
+        if (withDraw) {
+            glDrawArrays(GL_TRIANGLES, 0, 3);
+        }
+        glVertex2f(1, 0);
+        glEnd();
+    };
+    glEnable(GL_LINE_STIPPLE);
+    const Picture expected = PictureOf([&] { drawLine(false); });
+    EXPECT_EQ(glGetError(), GLenum(GL_NO_ERROR));
+    EXPECT_EQ(PictureOf([&] { drawLine(true); }), expected);
+    EXPECT_EQ(glGetError(), GLenum(GL_INVALID_OPERATION));
+    EXPECT_EQ(glGetError(), GLenum(GL_NO_ERROR));
+}
+
+TEST_P(ArrayDraws, GiveAttributesToVertexPrograms) {
+    const TestWindow window({.client = {100, 50, 100 + Size, 50 + Size}});
+    const std::string text = "!!ARBvp1.0\nMOV result.position,vertex.attrib[0];MOV result.color,vertex.attrib[6];END";
+    ExtensionProc<void(APIENTRY*)(GLenum, GLenum, GLsizei, const void*)>("glProgramStringARB")(
+        GL_VERTEX_PROGRAM_ARB, GL_PROGRAM_FORMAT_ASCII_ARB, GLsizei(text.size()), text.data());
+    glEnable(GL_VERTEX_PROGRAM_ARB);
+    const auto pointer = ExtensionProc<void(APIENTRY*)(GLuint, GLint, GLenum, GLboolean, GLsizei, const void*)>(
+        "glVertexAttribPointerARB");
+    const auto enable = ExtensionProc<void(APIENTRY*)(GLuint)>("glEnableVertexAttribArrayARB");
+    const GLshort places[] = {-1, -1, 3, -1, -1, 3};
+    const GLubyte colors[] = {255, 51, 0, 255, 51, 0, 255, 51, 0};
+    pointer(0, 2, GL_SHORT, GL_FALSE, 0, places);
+    pointer(6, 3, GL_UNSIGNED_BYTE, GL_TRUE, 0, colors);
+    enable(0);
+    enable(6);
+    glDrawArrays(GL_TRIANGLES, 0, 3);
+    EXPECT_EQ(DrawnPicture().Count(0xFF3300), Size * Size);
+    EXPECT_EQ(glGetError(), GLenum(GL_NO_ERROR));
 }
 
 TEST_P(ArrayDraws, DrawNothingFromArraysThatCannotExist) {
