@@ -61,7 +61,7 @@ static GLContext* BeginArrayDraw(GLenum mode, GLint first, GLsizei count) {
 
 // ---- glDrawArrays and glDrawElements -------------------------------------------------------------------------------
 
-struct Execute {
+struct Exec {
     template <class Elements> void operator()(GLContext* context, GLenum mode, const Elements& elements) const {
         if (elements.count == 0 || context->appPatchFlags & PatchSkipArrays) {
             return;
@@ -131,7 +131,6 @@ template <class Draw> static void DrawRangeElements(GLenum mode, GLuint start, G
                                             const void* indices) {                                             \
         DrawRangeElements(mode, start, end, count, type, indices, Way{});                                      \
     }
-using Exec = Execute;
 DRAW_ENTRIES(Exec)
 DRAW_ENTRIES(Compile)
 
@@ -147,14 +146,15 @@ void APIENTRY CompileArrayElementEXT(GLint i) {
 
 // ---- Several draws at once -----------------------------------------------------------------------------------------
 
-template <class Draw> static void DrawEach(GLenum mode, const GLsizei* count, GLsizei primcount, Draw draw) {
+template <class Draw>
+static void DrawEach(GLenum mode, const GLsizei* count, const void* starts, GLsizei primcount, Draw draw) {
     if (mode > GL_POLYGON) {
         return SetGLError(GL_INVALID_ENUM);
     }
     if (primcount < 0) {
         return SetGLError(GL_INVALID_VALUE);
     }
-    for (GLsizei i = 0; i < primcount; ++i) {
+    for (GLsizei i = 0; count && starts && i < primcount; ++i) {
         if (count[i] > 0) {
             draw(i);
         }
@@ -162,9 +162,10 @@ template <class Draw> static void DrawEach(GLenum mode, const GLsizei* count, GL
 }
 
 void APIENTRY ExecMultiDrawArraysEXT(GLenum mode, const GLint* first, const GLsizei* count, GLsizei primcount) {
-    DrawEach(mode, count, primcount, [=](GLsizei i) { DispatchDrawArrays(mode, first[i], count[i]); });
+    DrawEach(mode, count, first, primcount, [=](GLsizei i) { DispatchDrawArrays(mode, first[i], count[i]); });
 }
 void APIENTRY ExecMultiDrawElementsEXT(GLenum mode, const GLsizei* count, GLenum type, const void* const* indices,
                                        GLsizei primcount) {
-    DrawEach(mode, count, primcount, [=](GLsizei i) { DispatchDrawElements(mode, count[i], type, indices[i]); });
+    DrawEach(mode, count, indices, primcount,
+             [=](GLsizei i) { DispatchDrawElements(mode, count[i], type, indices[i]); });
 }

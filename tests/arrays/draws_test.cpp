@@ -281,6 +281,28 @@ TEST(ArrayErrors, WrongArgumentsAreRefused) {
     }
 }
 
+TEST_P(ArrayDraws, GoTogetherInOneCall) {
+    const TestWindow window({.client = {100, 50, 100 + Size, 50 + Size}});
+    UseArrays(MakeMesh(30));
+    const GLint firsts[] = {0, 7, 20};
+    const GLsizei counts[] = {6, 0, 7};
+    const GLubyte corners[] = {1, 5, 9, 2, 11, 17};
+    const void* const lists[] = {corners, nullptr, corners + 3};
+    const GLsizei sizes[] = {3, 0, 3};
+    const auto many =
+        ExtensionProc<void(APIENTRY*)(GLenum, const GLint*, const GLsizei*, GLsizei)>("glMultiDrawArraysEXT");
+    const auto manyLists = ExtensionProc<void(APIENTRY*)(GLenum, const GLsizei*, GLenum, const void* const*, GLsizei)>(
+        "glMultiDrawElementsEXT");
+    EXPECT_EQ(PictureOf([&] { many(GL_TRIANGLES, firsts, counts, 3); }), PictureOf([] {
+                  glDrawArrays(GL_TRIANGLES, 0, 6);
+                  glDrawArrays(GL_TRIANGLES, 20, 7);
+              }));
+    EXPECT_EQ(PictureOf([&] { manyLists(GL_TRIANGLES, sizes, GL_UNSIGNED_BYTE, lists, 3); }),
+              PictureOf([&] { glDrawElements(GL_TRIANGLES, 6, GL_UNSIGNED_BYTE, corners); }));
+    many(GL_TRIANGLES, nullptr, counts, 3);
+    EXPECT_EQ(glGetError(), GLenum(GL_NO_ERROR));
+}
+
 TEST_P(ArrayDraws, LeaveAnOpenPrimitiveAlone) {
     const TestWindow window({.client = {100, 50, 100 + Size, 50 + Size}});
     UseArrays(MakeMesh(3));
