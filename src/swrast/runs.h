@@ -65,8 +65,8 @@ struct SpanCursor {
     explicit SpanCursor(const GLContext* context)
         : depth(context->raster.span.depthAddress),
           stencil(context->raster.span.stencilAddress),
-          depthStep(ByteStep(context->buffers.depth, 1, 0)),
-          stencilStep(ByteStep(context->buffers.stencil, 1, 0)) {}
+          depthStep(depth ? ByteStep(context->buffers.depth, 1, 0) : 0),
+          stencilStep(stencil ? ByteStep(context->buffers.stencil, 1, 0) : 0) {}
     void Step() {
         depth += depthStep;
         stencil += stencilStep;

@@ -7,15 +7,19 @@
 // A line's cursor that also keeps to the elements of the depth and stencil buffers.
 struct LineBufferCursor : LineCursor {
     uint8_t *depth, *stencil;
-    int32_t depthStep[2], stencilStep[2];
+    int32_t depthStep[2] = {}, stencilStep[2] = {};  // 0 for a buffer that isn't tested
 
     explicit LineBufferCursor(GLContext* context) : LineCursor(context) {
         AddressSpan(context, x, y);
         depth = context->raster.span.depthAddress;
         stencil = context->raster.span.stencilAddress;
         for (int carry = 0; carry < 2; ++carry) {
-            depthStep[carry] = ByteStep(context->buffers.depth, line.xStep[carry], line.yStep[carry]);
-            stencilStep[carry] = ByteStep(context->buffers.stencil, line.xStep[carry], line.yStep[carry]);
+            if (depth) {
+                depthStep[carry] = ByteStep(context->buffers.depth, line.xStep[carry], line.yStep[carry]);
+            }
+            if (stencil) {
+                stencilStep[carry] = ByteStep(context->buffers.stencil, line.xStep[carry], line.yStep[carry]);
+            }
         }
     }
     void Step() {
