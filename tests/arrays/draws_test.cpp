@@ -133,7 +133,8 @@ TEST_P(ArrayDraws, GiveThePictureOfTheSameVertices) {
 
 TEST_P(ArrayDraws, TakeWhatHasNoArrayFromTheCurrentState) {
     const TestWindow window({.client = {100, 50, 100 + Size, 50 + Size}});
-    UseArrays(MakeMesh(4));
+    const std::vector<Element> mesh = MakeMesh(4);
+    UseArrays(mesh);
     const float places[] = {-1, -1, 3, -1, -1, 3};
     glVertexPointer(2, GL_FLOAT, 0, places);
     glDisableClientState(GL_COLOR_ARRAY);
@@ -283,7 +284,8 @@ TEST(ArrayErrors, WrongArgumentsAreRefused) {
 
 TEST_P(ArrayDraws, GoTogetherInOneCall) {
     const TestWindow window({.client = {100, 50, 100 + Size, 50 + Size}});
-    UseArrays(MakeMesh(30));
+    const std::vector<Element> mesh = MakeMesh(30);
+    UseArrays(mesh);
     const GLint firsts[] = {0, 7, 20};
     const GLsizei counts[] = {6, 0, 7};
     const GLubyte corners[] = {1, 5, 9, 2, 11, 17};
@@ -305,7 +307,8 @@ TEST_P(ArrayDraws, GoTogetherInOneCall) {
 
 TEST_P(ArrayDraws, LeaveAnOpenPrimitiveAlone) {
     const TestWindow window({.client = {100, 50, 100 + Size, 50 + Size}});
-    UseArrays(MakeMesh(3));
+    const std::vector<Element> mesh = MakeMesh(3);
+    UseArrays(mesh);
     auto drawLine = [](bool withDraw) {
         glBegin(GL_LINES);
         glVertex2f(-1, 0);
