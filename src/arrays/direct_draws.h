@@ -26,31 +26,34 @@ inline uint32_t* WriteRun(const VertexWords& words, const Elements& elements, in
 
 // ---- Into the shared buffer ----------------------------------------------------------------------------------------
 
-template <class Elements> bool AllInsideLock(const ArrayState& arrays, const Elements& elements) {
-    bool inside = true;
-    for (int i = 0; i < elements.count; ++i) {
-        inside &= elements[i] - uint32_t(arrays.lockedFirst) < uint32_t(arrays.lockedCount);
+// The elements between the lowest and the highest of a list; none when some aren't locked, or the list is shorter.
+template <class Elements> ElementRange FindSharedRange(const ArrayState& arrays, const Elements& elements) {
+    if (!arrays.locked) {
+        return {};
     }
-    return inside;
+    uint32_t lowest = UINT32_MAX, highest = 0;
+    for (int i = 0; i < elements.count; ++i) {
+        lowest = std::min(lowest, elements[i]);
+        highest = std::max(highest, elements[i]);
+    }
+    const auto first = uint32_t(arrays.lockedFirst), count = uint32_t(arrays.lockedCount);
+    const bool shared = lowest >= first && highest - first < count && highest - lowest < uint32_t(elements.count);
+    return shared ? ElementRange{GLsizei(highest - lowest) + 1, lowest} : ElementRange{};
 }
 
-// Writes the locked elements once for many triangles that share them. Answers how many vertices it drew: the rest has
-// to go the ordinary way.
+// Writes locked elements once for many triangles that share them. Answers how many vertices it drew: the rest has to go
+// the ordinary way.
 template <class Elements>
 int DrawLockedTriangles(GLContext* context, const VertexWords& words, const Elements& elements) {
     constexpr int partSize = 250 * RunSize;  // whose indices have room behind one test of the queue
-    const ArrayState& arrays = context->arrays;
     ImmediateBatch& batch = context->geometry.batch;
-    const int total = elements.count - elements.count % 3;
-    if (!arrays.locked || arrays.lockedCount > total || !HasRoomInBatch(context, arrays.lockedCount) ||
-        !AllInsideLock(arrays, elements)) {
-        return 0;
-    }
+    const ElementRange shared = FindSharedRange(context->arrays, elements);
+    const int total = shared.count ? elements.count - elements.count % 3 : 0;
     int done = 0;
-    while (done < total && batch.form >= BatchForm::Direct && HasRoomInBatch(context, arrays.lockedCount)) {
-        const uint32_t toBatch = uint32_t(batch.count) - uint32_t(arrays.lockedFirst);
-        batch.cursor = words.writeRange(words, uint32_t(arrays.lockedFirst), arrays.lockedCount, batch.cursor);
-        batch.count += arrays.lockedCount;
+    while (done < total && batch.form >= BatchForm::Direct && HasRoomInBatch(context, shared.count)) {
+        const uint32_t toBatch = uint32_t(batch.count) - shared.first;
+        batch.cursor = words.writeRange(words, shared.first, shared.count, batch.cursor);
+        batch.count += shared.count;
         batch.drawn = batch.count;
         for (const int end = std::min(done + partSize, total); done < end;) {
             uint16_t run[RunSize];

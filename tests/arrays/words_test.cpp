@@ -36,7 +36,7 @@ TEST(ArrayWords, LockedElementsAreWrittenOnceAndDrawnByIndex) {
     const GLubyte indices[7] = {2, 3, 4, 2, 4, 5, 2};
     glVertexPointer(3, GL_FLOAT, 0, places);
     glEnableClientState(GL_VERTEX_ARRAY);
-    ExtensionProc<void(APIENTRY*)(GLint, GLsizei)>("glLockArraysEXT")(2, 4);
+    ExtensionProc<void(APIENTRY*)(GLint, GLsizei)>("glLockArraysEXT")(1, 1000);  // more than there are
     StartStream();
     glDrawElements(GL_TRIANGLES, 7, GL_UNSIGNED_BYTE, indices);
     glFlush();
