@@ -78,6 +78,41 @@ static bool DriverTransforms(const GLContext* context) {
     return context->hw.softwareTnl || context->hw.fallback[int(PrimPoints) + ClassOfMode(context->geometry.mode)];
 }
 
+static void NoteColorChange(GLContext* context) {
+    context->geometry.batch.colorChanged = true;
+}
+
+// Materials track the colour, and each vertex is lit with its own.
+static void ChangeTrackedColor(GLContext* context) {
+    LightRecords(context);
+    context->geometry.batch.colorMaterial(context);
+}
+
+// Puts the procedure in place that follows the current colour until glEnd.
+static void FollowColor(GLContext* context) {
+    GeometryProcs& procs = context->geometry.procs;
+    context->geometry.batch.colorMaterial = procs.colorMaterial;
+    if (!DriverTransforms(context)) {
+        // The chip takes the packed colour; what else follows the current colour can wait for the last one.
+        procs.colorMaterial = NoteColorChange;
+    } else if (context->state.enable.bits & EnableColorMaterial) {
+        procs.colorMaterial = ChangeTrackedColor;
+    }
+}
+
+// The chip lights a primitive with one material. A program that changes it between the vertices gets its lighting from
+// the driver, from this primitive on if its vertices are still here.
+static void TakeOverLighting(GLContext* context) {
+    context->hw.materialsInside = true;
+    context->validation.dirtyGroups |= DIRTY_GENERIC;
+    if (context->geometry.batch.form == BatchForm::Records) {
+        context->geometry.procs.colorMaterial = context->geometry.batch.colorMaterial;
+        context->procs.validate(context);
+        FollowColor(context);
+        LightRecords(context);
+    }
+}
+
 void FlushImmediateBatch(GLContext* context) {
     ImmediateBatch& batch = context->geometry.batch;
     if (batch.form == BatchForm::Closed || !(context->state.enable.bits & EnableLighting)) {
@@ -90,6 +125,9 @@ void FlushImmediateBatch(GLContext* context) {
         MarkDirectBatchStale(context);
     } else {
         DrawPartOfBatch(context);
+    }
+    if (ContinueAfter(context->geometry.mode, batch.count).kept > 0) {
+        TakeOverLighting(context);
     }
 }
 
@@ -162,16 +200,6 @@ void APIENTRY ExecVertex4fv(const GLfloat* v) {
 
 // ---- glBegin and glEnd ---------------------------------------------------------------------------------------------
 
-static void NoteColorChange(GLContext* context) {
-    context->geometry.batch.colorChanged = true;
-}
-
-// Materials track the colour, and each vertex is lit with its own.
-static void ChangeTrackedColor(GLContext* context) {
-    LightRecords(context);
-    context->geometry.batch.colorMaterial(context);
-}
-
 void APIENTRY ExecBegin(GLenum mode) {
     GLContext* context = GetContextOutsideBegin();
     if (!context) {
@@ -194,14 +222,8 @@ void APIENTRY ExecBegin(GLenum mode) {
     batch.split = false;
     batch.count = 0;
     geometry.lineStarted = false;
-    batch.colorMaterial = geometry.procs.colorMaterial;
     batch.colorChanged = false;
-    if (!DriverTransforms(context)) {
-        // The chip takes the packed colour; what else follows the current colour can wait for the last one.
-        geometry.procs.colorMaterial = NoteColorChange;
-    } else if (context->state.enable.bits & EnableColorMaterial) {
-        geometry.procs.colorMaterial = ChangeTrackedColor;
-    }
+    FollowColor(context);
     if (context->hw.directAllowed) {
         OpenDirectBatch(context);
     }

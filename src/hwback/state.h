@@ -110,6 +110,7 @@ struct HwState {
     TriangleProc emitTriangle;
     QuadProc quad, quadStrip;           // draw one quadrilateral of either mode
     bool copiesAttribs;                 // the chip takes the attributes of vertices as they are, for every primitive
+    bool materialsInside;               // the program changes materials between the vertices of a primitive
     bool directAllowed;                 // glVertex may write into the chip's vertex data
     Emulation emulation;
     bool emulationUnitOn;

@@ -101,7 +101,8 @@ bool NeedSoftwareTnl(GLContext* context) {
     const bool stippleSuite = (ApplicationId == AppViewperf6 || ApplicationId == AppViewperf7) && ChipFamily < 2048 &&
                               context->hw.emulation == Emulation::PolygonStipple;
     const bool largePrimitives = state.line.integerWidth != 1 || (ChipFamily < 2048 && state.point.integerSize != 1);
-    return Chosen.disableTnL || TexturesNeedDriver(context) || ClipPlanesNeedDriver(context) ||
+    const bool litByVertex = context->hw.materialsInside && enable.bits & EnableLighting;
+    return Chosen.disableTnL || litByVertex || TexturesNeedDriver(context) || ClipPlanesNeedDriver(context) ||
            state.polygon.frontMode != state.polygon.backMode || fourComponentVertices || testSuite ||
            context->hw.emulation == Emulation::LineStipple || stippleSuite ||
            (ApplicationId == AppAfxWindow && state.line.width > 1) || largePrimitives || program ||

@@ -140,4 +140,27 @@ TEST_P(Roads, LeadToTheSamePicture) {
     }
 }
 
+// A program that gives each corner its own material.
+TEST_P(Roads, LightEachVertexWithItsMaterial) {
+    TestWindow window({.client = {0, 0, 64, 64}});
+    const float black[4] = {}, colors[4][4] = {{1, 0, 0, 1}, {0, 1, 0, 1}, {0, 0, 1, 1}, {1, 1, 1, 1}};
+    const float corners[4][2] = {{-1, -1}, {1, -1}, {1, 1}, {-1, 1}};
+    glLightModelfv(GL_LIGHT_MODEL_AMBIENT, black);
+    glEnable(GL_LIGHTING);
+    for (int i = 0; i < 2; ++i) {  // what went straight into the chip's data shows its materials the next time
+        glBegin(GL_QUADS);
+        for (int corner = 0; corner < 4; ++corner) {
+            glMaterialfv(GL_FRONT, GL_EMISSION, colors[corner]);
+            glVertex2fv(corners[corner]);
+        }
+        glEnd();
+    }
+    const Picture picture = DrawnPicture();
+    const int places[4][2] = {{1, 1}, {62, 1}, {62, 62}, {1, 62}};
+    const uint32_t expected[4] = {0xFF0000, 0x00FF00, 0x0000FF, 0xFFFFFF};
+    for (int corner = 0; corner < 4; ++corner) {
+        EXPECT_LT(Distance(picture.At(places[corner][0], places[corner][1]), expected[corner]), 20) << corner;
+    }
+}
+
 }  // namespace
