@@ -135,7 +135,7 @@ static void WriteClearTargets(GLContext* context, const HwClear& clear, int* xOf
 }
 
 static void SetCoarseZBits(GLContext* context, uint32_t bits) {
-    for (RegisterImage* image : {&context->hw.built, &context->hw.sent}) {
+    for (RegisterImage* image : {&context->hw.built, &context->hw.wanted}) {
         uint32_t& control = (*image)[REG_BUFCTL];
         control = (control & ~(BUFCTL_UPDATE_COARSE_Z | BUFCTL_TEST_COARSE_Z)) | bits;
     }
@@ -227,7 +227,7 @@ static void EmitClearQuad(GLContext* context, const ClearRect& rect, float depth
     device.beginWindowPrim(context, PrimNone);
     const uint32_t vertexBytes = device.agp.vertexBytes;
     device.agp.vertexBytes = ClearVertexWords * 4;
-    context->hw.sent[REG_VTX_SIZE] = Config.agpReq << 28 | ClearVertexWords << 20;
+    context->hw.wanted[REG_VTX_SIZE] = Config.agpReq << 28 | ClearVertexWords << 20;
     *device.writeCursor = CopyClearVertices(*device.writeCursor, rect, depth, color);
     ClosePrimitive(context);
     device.agp.vertexBytes = vertexBytes;

@@ -84,7 +84,7 @@ static uint32_t DataAddress(const AgpCommandBuffer& agp) {
 }
 
 static uint32_t FormatWord(const GLContext* context) {
-    return context->hw.sent[REG_VTX_SIZE] | Config.agpReq << 28;
+    return context->hw.wanted[REG_VTX_SIZE] | Config.agpReq << 28;
 }
 
 // The bytes of vertex data that a kick announces; the engine needs them only for system memory.
@@ -206,9 +206,9 @@ static void OpenAgpPacket(GLContext* context, uint32_t code, EndPrimProc end) {
     agp.cursor = AlignTo16(agp.cursor);
     agp.dataStart = agp.cursor;
     agp.indexCount = 0;
-    agp.vertexBytes = context->hw.sent[REG_VTX_SIZE] >> 18 & 0xFC;
+    agp.vertexBytes = context->hw.wanted[REG_VTX_SIZE] >> 18 & 0xFC;
     agp.reservedBlock = nullptr;
-    const uint32_t setup = context->hw.sent[REG_PRIM_SETUP];
+    const uint32_t setup = context->hw.wanted[REG_PRIM_SETUP];
     if (code & PrimIndexedBit) {
         device.closeHook = EndPrimAgpIndexed;
         WriteRegister(context, REG_VB_ADDR, DataAddress(agp));
@@ -269,7 +269,7 @@ static void EmitFlushMarker2048(GLContext* context) {
 }
 
 static void EmitFlushToggle1024(GLContext* context) {
-    const uint32_t enable0 = context->hw.sent[REG_ENABLE0], enable1 = context->hw.sent[REG_ENABLE1];
+    const uint32_t enable0 = context->hw.wanted[REG_ENABLE0], enable1 = context->hw.wanted[REG_ENABLE1];
     WriteRegister(context, REG_ENABLE1, enable1 | 0x208000);
     WriteRegister(context, REG_ENABLE1, enable1);
     for (int i = 0; i < 8; ++i) {
@@ -279,8 +279,8 @@ static void EmitFlushToggle1024(GLContext* context) {
 }
 
 static void EmitFlushToggle2048(GLContext* context) {
-    const uint32_t enable0 = context->hw.sent[REG_ENABLE0];
-    WriteRegister(context, REG_ENABLE1, context->hw.sent[REG_ENABLE1]);
+    const uint32_t enable0 = context->hw.wanted[REG_ENABLE0];
+    WriteRegister(context, REG_ENABLE1, context->hw.wanted[REG_ENABLE1]);
     for (int i = 0; i < 4; ++i) {
         WriteRegister(context, REG_ENABLE0, enable0 | 0x200040);
     }

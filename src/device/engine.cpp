@@ -250,7 +250,7 @@ void InitEngine3D(GLContext* context) {
     BuildImage(context, context->hw.built);
     SetUpEngineStereo(context);
     SendImage(context, context->hw.built);
-    context->hw.sent = context->hw.built;
+    context->hw.wanted = context->hw.built;
 
     SelectHwPrimFuncs(context);
     HwPrimFuncs.endSequenceA(context);

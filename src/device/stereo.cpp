@@ -189,7 +189,7 @@ void NotifyVavArevod(bool on) {
 static void WriteStereoRegisters(GLContext* context, uint32_t function, float scale, float offset) {
     const uint32_t values[] = {function, FloatBits(scale), FloatBits(offset)};
     for (uint32_t i = 0; i < 3; ++i) {
-        context->hw.built[REG_STEREO + i * 4] = context->hw.sent[REG_STEREO + i * 4] = values[i];
+        context->hw.wanted[REG_STEREO + i * 4] = values[i];
         WriteRegister(context, REG_STEREO + i * 4, values[i]);
     }
 }

@@ -81,8 +81,7 @@ static void BuildColorTarget(GLContext* context, const BufferRecord& record) {
     image[REG_COLORBUF] = (image[REG_COLORBUF] & ~0xFFFu) | (uint32_t(record.pitchBytes) / 4 & 0xFFF);
     image[REG_COLOR_ADDR] = VideoMemoryOffset(context, record.address) / 2;
     if (record.secondAddress) {
-        context->hw.sent[REG_COLOR_ADDR2] = image[REG_COLOR_ADDR2] =
-            VideoMemoryOffset(context, record.secondAddress) / 2;
+        SetRegister(context, REG_COLOR_ADDR2, VideoMemoryOffset(context, record.secondAddress) / 2, REG_DIRTY_COLORBUF);
     }
 }
 
@@ -156,17 +155,17 @@ static void BuildCoarseZ(GLContext* context) {
     const auto pitch = uint32_t(coarse.pitchBytes);
     const uint32_t words[] = {
         VideoMemoryOffset(context, coarse.address),
-        second.address ? VideoMemoryOffset(context, second.address) : image[REG_COARSE_Z + 4],
+        second.address ? VideoMemoryOffset(context, second.address) : context->hw.wanted[REG_COARSE_Z + 4],
         (pitch << 14 | pitch) & 0x0FFFFFFF,
-        (image[REG_COARSE_Z + 12] & 0xFFFF0000) | (uint32_t(coarse.width) >> 2 & 0xFF) << 8 |
+        (context->hw.wanted[REG_COARSE_Z + 12] & 0xFFFF0000) | (uint32_t(coarse.width) >> 2 & 0xFF) << 8 |
             (uint32_t(coarse.height) >> 2 & 0xFF),
     };
     for (uint32_t i = 0; i < 4; ++i) {
-        image[REG_COARSE_Z + i * 4] = context->hw.sent[REG_COARSE_Z + i * 4] = words[i];
+        SetRegister(context, REG_COARSE_Z + i * 4, words[i], REG_DIRTY_BUFCTL);
     }
     if (ChipFamily == 2048) {
         SetBits(image[REG_BUFCTL2], 1u << 8, coarse.height & 0x400);
-        context->hw.sent[REG_BUFCTL2] = image[REG_BUFCTL2];
+        CommitRegister(context, REG_BUFCTL2, REG_DIRTY_BUFCTL);
     }
 }
 
@@ -180,8 +179,8 @@ static void BuildDepthTarget(GLContext* context) {
     image[REG_DEPTH] = (image[REG_DEPTH] & ~0xFFFu) | (uint32_t(depth.pitchBytes) / 4 & 0xFFF);
     image[REG_DEPTH_ADDR] = VideoMemoryOffset(context, depth.address) / 4;
     if (drawable.stereoDepth.address) {
-        image[REG_DEPTH_ADDR2] = context->hw.sent[REG_DEPTH_ADDR2] =
-            VideoMemoryOffset(context, drawable.stereoDepth.address) / 4;
+        SetRegister(context, REG_DEPTH_ADDR2, VideoMemoryOffset(context, drawable.stereoDepth.address) / 4,
+                    REG_DIRTY_DEPTH);
     }
     BuildCoarseZ(context);
 }

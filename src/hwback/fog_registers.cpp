@@ -72,10 +72,7 @@ static void BuildVertexFogRegs(GLContext* context) {
     for (uint32_t i = 0; i < 3; ++i) {
         const uint32_t address = REG_TNL_FOG + i * 4;
         image[address] = FloatBits(words[i]);
-        if (context->hw.sent[address] != image[address]) {
-            context->hw.sent[address] = image[address];
-            context->hw.dirty |= REG_DIRTY_TNL_FOG;
-        }
+        CommitRegister(context, address, REG_DIRTY_TNL_FOG);
     }
 }
 
@@ -87,8 +84,8 @@ static bool RoundsSlopeAway(const FogState& fog) {
 
 // Whether fog for each pixel is out of reach: the chip takes the distance from the perspective division.
 static bool LacksPixelFog(const GLContext* context) {
-    return RoundsSlopeAway(context->state.fog) || context->state.fog.coordinateSource == GL_FOG_COORDINATE || AnyUnitOfKind(context, KindProjective) ||
-           context->matrices.projection.top->matrix.m[11] == 0;
+    return RoundsSlopeAway(context->state.fog) || context->state.fog.coordinateSource == GL_FOG_COORDINATE ||
+           AnyUnitOfKind(context, KindProjective) || context->matrices.projection.top->matrix.m[11] == 0;
 }
 
 void ValidateHwFog(GLContext* context) {

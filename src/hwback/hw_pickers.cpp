@@ -73,12 +73,11 @@ static void BuildPointParams(GLContext* context) {
     const uint32_t sizes[3] = {FloatBits(point.size), FloatBits(point.sizeMin), FloatBits(point.sizeMax)};
     const bool attenuated = point.attenuation[0] != 1 || point.attenuation[1] != 0 || point.attenuation[2] != 0;
     for (uint32_t i = 0; i < 3; ++i) {
-        hw.built[REG_POINT_PARAM + i * 4] = hw.sent[REG_POINT_PARAM + i * 4] = sizes[i];
-        hw.sent[REG_POINT_PARAM3 + i * 4] = FloatBits(point.attenuation[i]);
+        SetRegister(context, REG_POINT_PARAM + i * 4, sizes[i], REG_DIRTY_POINT_PARAM);
+        SetRegister(context, REG_POINT_PARAM3 + i * 4, FloatBits(point.attenuation[i]), REG_DIRTY_POINT_PARAM);
     }
     SetBits(hw.built[REG_TNL_CTL2048], TNL_CTL2048_POINT_ATTENUATION, attenuated);
     SetBits(hw.built[REG_ENABLE1], ENABLE1_ROUND_POINTS, context->state.enable.bits & EnablePointSmooth);
-    hw.dirty |= REG_DIRTY_POINT_PARAM;
 }
 
 static void PickWindowPoints(GLContext* context) {

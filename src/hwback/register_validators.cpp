@@ -53,8 +53,7 @@ static void ValidateStencilTest(GLContext* context) {
     if (!(image[REG_ENABLE0] & ENABLE0_DEPTH_WRITE)) {  // depth keeps its part of the words
         image[REG_ENABLE0] |= ENABLE0_DEPTH_WRITE;
         image[REG_ENABLE1] |= ENABLE1_DEPTH_MASK;
-        image[REG_DEPTH_MASK] = writeMask;
-        context->hw.sent[REG_DEPTH_MASK] = writeMask;
+        SetRegister(context, REG_DEPTH_MASK, writeMask, REG_DIRTY_DEPTH);
     }
     image[REG_STENCIL_0] =
         uint32_t(state.valueMask & 0xFF) | uint32_t(state.reference & 0xFF) << 8 | ((state.func - GL_NEVER) & 7) << 24;
@@ -241,21 +240,22 @@ static void BuildClipPlanes(GLContext* context) {
     }
     image[REG_ENABLE0] |= planeUnit;
     image[REG_ENABLE1] &= ~uint32_t(ENABLE1_COMBINERS);
-    hw.sent[REG_CLIP_PLANE_CTL] = 0x1000000;
-    hw.sent[REG_CLIP_PLANE_CTL + 0x20] = 0x30000000;
-    hw.sent[REG_CLIP_PLANE_CTL + 0x30] = 0x40000000;
-    for (uint32_t i = 0; i < 12; ++i) {
-        hw.sent[REG_CLIP_PLANES + i * 4] = 0;  // lets everything through
-    }
+    auto set = [context](uint32_t address, uint32_t value) { SetRegister(context, address, value, REG_DIRTY_ENABLE1); };
+    set(REG_CLIP_PLANE_CTL, 0x1000000);
+    set(REG_CLIP_PLANE_CTL + 0x20, 0x30000000);
+    set(REG_CLIP_PLANE_CTL + 0x30, 0x40000000);
+    float words[12] = {};  // a plane of zeros lets everything through
     uint32_t column = 0;
     for (int i = 0; i < MaxClipPlanes && column < 3; ++i) {
         if (planes >> i & 1) {
             for (uint32_t row = 0; row < 4; ++row) {
-                hw.sent[REG_CLIP_PLANES + (column + row * 3) * 4] =
-                    FloatBits(context->state.transform.clipPlanes[i][row]);
+                words[column + row * 3] = context->state.transform.clipPlanes[i][row];
             }
             ++column;
         }
+    }
+    for (uint32_t i = 0; i < 12; ++i) {
+        set(REG_CLIP_PLANES + i * 4, FloatBits(words[i]));
     }
 }
 

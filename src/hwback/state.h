@@ -82,8 +82,8 @@ using QuadProc = void (*)(GLContext*, Vertex*, Vertex*, Vertex*, Vertex*);
 enum class Emulation : uint8_t { None = 0, SmoothPoints = 1, LineStipple = 2, PolygonStipple = 4, DepthCompare = 8 };
 
 struct HwState {
-    RegisterImage built;  // by validation
-    RegisterImage sent;
+    RegisterImage wanted;             // what is sent, when its group is dirty
+    RegisterImage built;              // words that several parts of validation put together
     uint32_t dirty;                   // RegDirtyBit
     uint32_t texDirty;                // eight bits a unit
     uint32_t stageDirty;              // family 2048

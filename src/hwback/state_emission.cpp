@@ -8,7 +8,7 @@
 static HWND LastEmitWindow;
 
 static void Send(GLContext* context, uint32_t address) {
-    WriteRegister(context, address, context->hw.sent[address]);
+    WriteRegister(context, address, context->hw.wanted[address]);
 }
 
 static void SendRange(GLContext* context, uint32_t first, int count) {
@@ -34,29 +34,30 @@ static uint32_t DoublePitch(uint32_t word) {
 }
 
 static void SendDepthBuffer(GLContext* context) {
-    const RegisterImage& sent = context->hw.sent;
-    const uint32_t pitch = sent[REG_DEPTH] & 0xFFF;
-    WriteRegister(context, REG_DEPTH, Interleaved() ? DoublePitch(sent[REG_DEPTH]) : sent[REG_DEPTH]);
+    const RegisterImage& wanted = context->hw.wanted;
+    const uint32_t pitch = wanted[REG_DEPTH] & 0xFFF;
+    WriteRegister(context, REG_DEPTH, Interleaved() ? DoublePitch(wanted[REG_DEPTH]) : wanted[REG_DEPTH]);
     Send(context, REG_DEPTH_MASK);
     Send(context, REG_DEPTH_ADDR);
     if (Interleaved() || context->device.stereoOn) {
-        WriteRegister(context, REG_DEPTH_STEREO, sent[REG_DEPTH_MASK]);
-        WriteRegister(context, REG_DEPTH_ADDR2, Interleaved() ? sent[REG_DEPTH_ADDR] + pitch : sent[REG_DEPTH_ADDR2]);
+        WriteRegister(context, REG_DEPTH_STEREO, wanted[REG_DEPTH_MASK]);
+        WriteRegister(context, REG_DEPTH_ADDR2,
+                      Interleaved() ? wanted[REG_DEPTH_ADDR] + pitch : wanted[REG_DEPTH_ADDR2]);
     }
 }
 
 static void SendColorBuffer(GLContext* context) {
-    const RegisterImage& sent = context->hw.sent;
-    const uint32_t format = Interleaved() ? DoublePitch(sent[REG_COLORBUF]) : sent[REG_COLORBUF];
-    const uint32_t pitch = sent[REG_COLORBUF] & 0xFFF;
+    const RegisterImage& wanted = context->hw.wanted;
+    const uint32_t format = Interleaved() ? DoublePitch(wanted[REG_COLORBUF]) : wanted[REG_COLORBUF];
+    const uint32_t pitch = wanted[REG_COLORBUF] & 0xFFF;
     WriteRegister(context, REG_COLORBUF, format);
     Send(context, REG_COLOR_MASK);
     Send(context, REG_COLOR_ADDR);
     if (Interleaved() || context->device.stereoOn) {
         WriteRegister(context, REG_COLORBUF2, format);
-        WriteRegister(context, REG_COLOR_MASK2, sent[REG_COLOR_MASK]);
+        WriteRegister(context, REG_COLOR_MASK2, wanted[REG_COLOR_MASK]);
         WriteRegister(context, REG_COLOR_ADDR2,
-                      Interleaved() ? sent[REG_COLOR_ADDR] + pitch * 2 : sent[REG_COLOR_ADDR2]);
+                      Interleaved() ? wanted[REG_COLOR_ADDR] + pitch * 2 : wanted[REG_COLOR_ADDR2]);
     }
 }
 
@@ -112,7 +113,7 @@ static int UnitsInUse(const GLContext* context) {
 // Whatever a unit is given when it comes into use differs from this, and is sent.
 static void ForgetUnit(GLContext* context, uint32_t block) {
     for (uint32_t offset : {0x00, 0x04, 0x08, 0x14}) {
-        context->hw.sent[block + offset] = ~0u;
+        context->hw.wanted[block + offset] = ~0u;
     }
 }
 
@@ -379,14 +380,14 @@ static void SetUp2048(GLContext* context, uint32_t* setup, uint32_t* texDim) {
         *texDim |= 0x40400000;
     }
     constexpr uint32_t polygonOffset = ENABLE1_POLYGON_OFFSET;
-    const uint32_t enable = (hw.sent[REG_ENABLE1] & ~polygonOffset) | (OffsetsPolygons(context) ? polygonOffset : 0u);
-    if (enable != hw.sent[REG_ENABLE1]) {
-        hw.sent[REG_ENABLE1] = enable;
+    const uint32_t enable = (hw.wanted[REG_ENABLE1] & ~polygonOffset) | (OffsetsPolygons(context) ? polygonOffset : 0u);
+    if (enable != hw.wanted[REG_ENABLE1]) {
+        hw.wanted[REG_ENABLE1] = enable;
         hw.built[REG_ENABLE1] = (hw.built[REG_ENABLE1] & ~polygonOffset) | (enable & polygonOffset);
         Send(context, REG_ENABLE1);
     }
     const uint32_t filled = DrawsPolygons(context) ? 0u : uint32_t(BUFCTL_POLYGON_MODE);
-    WriteRegister(context, REG_BUFCTL, hw.sent[REG_BUFCTL] | filled);
+    WriteRegister(context, REG_BUFCTL, hw.wanted[REG_BUFCTL] | filled);
 }
 
 static void SetUpPrimitive(GLContext* context, uint32_t code) {
@@ -398,7 +399,7 @@ static void SetUpPrimitive(GLContext* context, uint32_t code) {
     device.openState = 1;
     const PrimClass primClass = ClassOf(code);
     const bool described = code == PrimDescribed || code > PrimTrianglesIndexed;
-    uint32_t setup = described ? hw.sent[REG_PRIM_SETUP] : hw.setupWords[primClass] | AssemblyBits(code);
+    uint32_t setup = described ? hw.wanted[REG_PRIM_SETUP] : hw.setupWords[primClass] | AssemblyBits(code);
     const VertexFormatDesc& format = described && hw.described ? *hw.described : hw.formats[primClass];
     if (ChipFamily > 1024 && context->appPatchFlags & PatchNoSetupBit5) {
         setup &= ~0x20u;
@@ -412,8 +413,8 @@ static void SetUpPrimitive(GLContext* context, uint32_t code) {
     } else {
         SetBits(setup, SETUP_OBJECT_SPACE, ChipTransforms(context));
     }
-    hw.sent[REG_PRIM_SETUP] = setup;
-    hw.sent[REG_VTX_SIZE] = format.size;
+    hw.wanted[REG_PRIM_SETUP] = setup;
+    hw.wanted[REG_VTX_SIZE] = format.size;
     Send(context, REG_PRIM_SETUP);
     if (ChipFamily == 2048) {
         WriteRegister(context, REG_VTX_HIGHSLOT, format.highSlots);
@@ -435,8 +436,8 @@ static void FollowTwoSide(GLContext* context) {
     HwState& hw = context->hw;
     const uint32_t dropped = DrawsPolygons(context) ? 0u : uint32_t(TNL_CTL0_PICK_SIDE);
     const uint32_t control = hw.built[REG_TNL_CTL0] & ~dropped;
-    if (hw.sent[REG_TNL_CTL0] != control) {
-        hw.sent[REG_TNL_CTL0] = control;
+    if (hw.wanted[REG_TNL_CTL0] != control) {
+        hw.wanted[REG_TNL_CTL0] = control;
         hw.dirty |= REG_DIRTY_TNL_CTL0;
     }
 }
@@ -481,14 +482,14 @@ void SetHwClipRect(GLContext* context, int x0, int y0, int x1, int y1) {
     x1 += offset;
     const uint32_t xWord = uint32_t(x0) << 13 | uint32_t(offset) << 28 | uint32_t(x1 - 1);
     const uint32_t yWord = uint32_t(y0) << 13 | uint32_t(y1 - 1);
-    if (xWord == hw.sent[REG_CLIP_X] && yWord == hw.sent[REG_CLIP_Y]) {
+    if (xWord == hw.wanted[REG_CLIP_X] && yWord == hw.wanted[REG_CLIP_Y]) {
         return;
     }
-    hw.built[REG_CLIP_X] = hw.sent[REG_CLIP_X] = xWord;
-    hw.built[REG_CLIP_Y] = hw.sent[REG_CLIP_Y] = yWord;
+    hw.wanted[REG_CLIP_X] = xWord;
+    hw.wanted[REG_CLIP_Y] = yWord;
     const int edges[] = {y0, y1 - 1, x0, x1 - 1};
     for (uint32_t i = 0; i < 4; ++i) {
-        hw.sent[REG_CLIP_FLOAT + i * 4] = FloatBits(float(edges[i]));
+        hw.wanted[REG_CLIP_FLOAT + i * 4] = FloatBits(float(edges[i]));
     }
     hw.dirty |= REG_DIRTY_CLIP;
 }
@@ -506,8 +507,5 @@ void ValidateHwLineStipple(GLContext* context) {
     const bool on = context->state.enable.bits & EnableLineStipple && ChipFamily == 2048;
     SetBits(hw.built[REG_ENABLE1], ENABLE1_LINE_STIPPLE, on);
     const uint32_t word = 0x8000 | (on ? uint32_t(line.stipplePattern) << 16 | uint32_t(line.stippleRepeat - 1) : 0);
-    if (hw.sent[REG_LINE_STIPPLE] != word) {
-        hw.built[REG_LINE_STIPPLE] = hw.sent[REG_LINE_STIPPLE] = word;
-        hw.dirty |= REG_DIRTY_STEREO;  // of the same group
-    }
+    SetRegister(context, REG_LINE_STIPPLE, word, REG_DIRTY_STEREO);  // of the same group
 }

@@ -96,7 +96,7 @@ static void SendMaterial(GLContext* context, uint32_t block, const MaterialParam
     UnscaleColor(context, emission, material.emission);
     const float* colors[4] = {material.diffuse, material.ambient, material.specular, emission};
     auto send = [&](uint32_t address, uint32_t value) {
-        uint32_t& sent = context->hw.sent[address];
+        uint32_t& sent = context->hw.wanted[address];
         if (!changedOnly || sent != value) {
             sent = value;
             WriteRegister(context, address, value);
@@ -114,7 +114,7 @@ static void SendMaterial(GLContext* context, uint32_t block, const MaterialParam
 
 void EmitMaterialRegs(GLContext* context, bool changedOnly) {
     const LightingState& lighting = context->state.lighting;
-    const uint32_t control = context->hw.sent[REG_TNL_CTL0];
+    const uint32_t control = context->hw.wanted[REG_TNL_CTL0];
     const bool frontIsA = !(control & TNL_CTL0_FRONT_IS_CCW);  // block A colours clockwise faces
     SendMaterial(context, REG_MATERIAL_A, frontIsA ? lighting.front : lighting.back, changedOnly);
     if (control & TNL_CTL0_TWO_SIDE || !changedOnly) {
@@ -302,13 +302,13 @@ void ValidateHwLighting(GLContext* context) {
         SetBits(transform, TNL_CTL0_SECONDARY_COLOR, byChip && colorSum);
     }
     // The sides' materials change places.
-    if ((transform ^ context->hw.sent[REG_TNL_CTL0]) & (TNL_CTL0_TWO_SIDE | TNL_CTL0_FRONT_IS_CCW)) {
+    if ((transform ^ context->hw.wanted[REG_TNL_CTL0]) & (TNL_CTL0_TWO_SIDE | TNL_CTL0_FRONT_IS_CCW)) {
         context->hw.dirty |= REG_DIRTY_MATERIAL;
     }
     float ambient[4];
     UnscaleColor(context, ambient, model.ambient);
     for (uint32_t i = 0; i < 3; ++i) {
-        uint32_t& sent = context->hw.sent[REG_LIGHT_MODEL_AMBIENT + i * 4];
+        uint32_t& sent = context->hw.wanted[REG_LIGHT_MODEL_AMBIENT + i * 4];
         if (sent != FloatBits(ambient[i])) {
             sent = FloatBits(ambient[i]);
             context->hw.dirty |= REG_DIRTY_LIGHT_MODEL;

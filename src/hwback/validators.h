@@ -4,13 +4,17 @@
 
 #include "context/context.h"
 
-// Takes a register as built over into what is sent, and marks it when it differs.
-inline void CommitRegister(GLContext* context, uint32_t address, uint32_t dirtyBit) {
+// Gives a register its word, and marks its group when it had another.
+inline void SetRegister(GLContext* context, uint32_t address, uint32_t value, uint32_t dirtyBit) {
     HwState& hw = context->hw;
-    if (hw.sent[address] != hw.built[address]) {
-        hw.sent[address] = hw.built[address];
+    if (hw.wanted[address] != value) {
+        hw.wanted[address] = value;
         hw.dirty |= dirtyBit;
     }
+}
+// The same with the word that was put together.
+inline void CommitRegister(GLContext* context, uint32_t address, uint32_t dirtyBit) {
+    SetRegister(context, address, context->hw.built[address], dirtyBit);
 }
 
 void PickDrawBufferProcsHw(GLContext* context);
