@@ -107,6 +107,11 @@ void RunCommand(const uint32_t* words, uint32_t length) {
     }
 }
 
+// Where vertices lie holds for one submission: who relies on it later draws nothing.
+void SpoilVertexAddress() {
+    RegisterWord(REG_VB_ADDR) = RegisterWord(REG_VB_COUNT) = 0xFFFFFFFF;
+}
+
 // Runs whole commands until `budget` words are through or the queue is empty.
 void Run(uint32_t budget) {
     Machine& machine = State();
@@ -127,6 +132,7 @@ void Run(uint32_t budget) {
     CurrentPosition = {};
     if (machine.queueHead == machine.queueTail) {
         machine.queueHead = machine.queueTail = machine.stagedBytes = 0;
+        SpoilVertexAddress();
         machine.window[StatusByte] |= StatusIdle;
     }
 }

@@ -69,6 +69,7 @@ void DecodeTargets(DrawState& state, int chipFamily, uint32_t enable1) {
     const uint32_t color = RegisterWord(REG_COLORBUF);
     if (!DecodeColorFormat(Bits(color, 16, 7), &state.colorFormat)) {
         Fault("unknown colour format in " + Hex(color));
+        DecodeColorFormat(0x34, &state.colorFormat);
     }
     state.color = {RegisterWord(REG_COLOR_ADDR) * 2, Pitch(color)};
     state.colorMask = Bit(enable1, 14) ? RegisterWord(REG_COLOR_MASK) : ~0u;

@@ -209,10 +209,10 @@ TEST(DisplayDriver, MapsTheRegisterWindowAndTheCommandBuffer) {
     EXPECT_EQ(Escape({18, 0, 0, 0, AddressOf(memory + 64), 0})[5], buffer[5] + 64);
     EXPECT_FALSE(MapRange(buffer[5] + 16, buffer[6]));
 
-    Words().Set(0x8AC0, buffer[5]).Send();
-    uint32_t position;
-    memcpy(&position, window + 0x8AC0, 4);
-    EXPECT_EQ(position, buffer[5]);
+    Words().Set(0x8B64, 63).Send();
+    uint32_t value;
+    memcpy(&value, window + 0x8B64, 4);
+    EXPECT_EQ(value, 63u);
 }
 
 // ---- 2D engine
