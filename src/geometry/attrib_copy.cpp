@@ -3,6 +3,7 @@
 
 #include "device/device.h"
 #include "geometry/geometry.h"
+#include "glcore/glcore.h"
 #include "hwemit/hwemit.h"
 
 static void CopyColor(const CurrentAttribs& current, Vertex* vertex) {
@@ -45,19 +46,6 @@ template <int Units>
 static constexpr CopyProc CopyRow[4] = {CopyAttribs<false, false, Units>, CopyAttribs<true, false, Units>,
                                         CopyAttribs<false, true, Units>, CopyAttribs<true, true, Units>};
 
-static bool TexGenNeedsNormal(const GLContext* context) {
-    for (int unit = 0; unit < context->textures.activeCount; ++unit) {
-        for (int coordinate = 0; coordinate < 3; ++coordinate) {
-            const GLenum mode = context->state.texture.units[unit].texGen[coordinate].mode;
-            if (context->state.enable.texUnits[unit] & EnableTexGenS << coordinate && mode != GL_EYE_LINEAR &&
-                mode != GL_OBJECT_LINEAR) {
-                return true;
-            }
-        }
-    }
-    return false;
-}
-
 static CopyProc FindCopyProc(const GLContext* context) {
     static constexpr const CopyProc* rows[MaxTextureUnits + 1] = {CopyRow<0>, CopyRow<1>, CopyRow<2>, CopyRow<3>,
                                                                   CopyRow<4>};
@@ -73,7 +61,8 @@ static CopyProc FindCopyProc(const GLContext* context) {
         return CopyAttribsSecondary;
     }
     const bool feedback = context->renderMode == GL_FEEDBACK;
-    const bool normal = lighting || enables & EnableCullVertex || feedback || TexGenNeedsNormal(context);
+    const bool normal =
+        lighting || enables & EnableCullVertex || feedback || CoordinateNeeds(context) & VertexEyeNormal;
     const bool color = !lighting || enables & EnableColorMaterial || feedback;
     return rows[std::max(context->textures.activeCount, int(feedback))][int(normal) + 2 * int(color)];
 }

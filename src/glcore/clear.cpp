@@ -5,11 +5,11 @@
 
 static void ClearColorBuffers(GLContext* context) {
     BufferState& buffers = context->buffers;
-    const GLenum drawBuffer = context->state.colorBuffer.drawBuffer;
-    if (drawBuffer == GL_FRONT || drawBuffer == GL_FRONT_AND_BACK) {
+    const uint32_t drawn = DrawnBuffers(context);
+    if (drawn & MaskFront) {
         buffers.front.clear(&buffers.front);
     }
-    if ((drawBuffer == GL_BACK || drawBuffer == GL_FRONT_AND_BACK) && context->visual.doubleBuffer) {
+    if (drawn & MaskBack) {
         buffers.back.clear(&buffers.back);
     }
 }

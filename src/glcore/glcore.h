@@ -55,6 +55,27 @@ inline bool HasMode(const GLContext* context, uint32_t modes) {
     return context->validation.rasterModes & modes;
 }
 
+// The colour buffers that glDrawBuffer names, as BufferMask.
+inline uint32_t DrawnBuffers(const GLContext* context) {
+    const GLenum drawn = context->state.colorBuffer.drawBuffer;
+    const bool both = drawn == GL_FRONT_AND_BACK;
+    return (both || drawn == GL_FRONT ? MaskFront : 0u) |
+           ((both || drawn == GL_BACK) && context->visual.doubleBuffer ? MaskBack : 0u);
+}
+
+// What generated texture coordinates need of a vertex, as vertex flags.
+constexpr uint32_t TexGenNeeds(GLenum mode) {
+    switch (mode) {
+        case GL_OBJECT_LINEAR: return 0;
+        case GL_EYE_LINEAR: return VertexEyePosition;
+        case GL_NORMAL_MAP: return VertexEyeNormal;
+        default: return VertexEyePosition | VertexEyeNormal;  // reflections
+    }
+}
+
+// The same for all units in use.
+uint32_t CoordinateNeeds(const GLContext* context);
+
 // ---- Life of a context ---------------------------------------------------------------------------------------------
 
 // The creation step: allocates what depends on the limits alone. False when memory ran out; FreeContextData then frees

@@ -182,11 +182,9 @@ void PickLineProcs(GLContext* context) {
 
 void PickDrawBufferProcs(GLContext* context) {
     BufferState& buffers = context->buffers;
-    const GLenum drawBuffer = context->state.colorBuffer.drawBuffer;
-    const bool toBack = drawBuffer == GL_BACK || (drawBuffer == GL_FRONT_AND_BACK && context->visual.doubleBuffer);
-    const bool toFront = drawBuffer == GL_FRONT || drawBuffer == GL_FRONT_AND_BACK;
+    buffers.drawBits = DrawnBuffers(context);
+    const bool toFront = buffers.drawBits & MaskFront, toBack = buffers.drawBits & MaskBack;
     buffers.frontAndBack = toBack && toFront;
-    buffers.drawBits = (toFront ? MaskFront : 0u) | (toBack ? MaskBack : 0u);
     if (toBack) {
         buffers.draw = &buffers.back;
     } else if (toFront || !buffers.draw) {

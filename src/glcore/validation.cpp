@@ -99,7 +99,7 @@ static uint32_t BuildRasterModes(const GLContext* context) {
     modes |= enables & EnableCullFace ? RMF_CULL : 0u;
     modes |= enables & EnablePolygonStipple ? RMF_POLYGON_STIPPLE : 0u;
     modes |= enables & EnableLineStipple ? RMF_LINE_STIPPLE : 0u;
-    modes |= drawBuffer == GL_FRONT || drawBuffer == GL_FRONT_AND_BACK ? RMF_FRONT_BUFFER : 0u;
+    modes |= DrawnBuffers(context) & MaskFront ? RMF_FRONT_BUFFER : 0u;
     modes |= drawBuffer == GL_NONE ? RMF_WRITE_MASK : 0u;  // the chip's way to write no colour
     return modes;
 }
@@ -127,21 +127,12 @@ bool ValidateVertexState(GLContext* context) {
 
 // ---- What vertices need --------------------------------------------------------------------------------------------
 
-constexpr uint32_t NeedEyeTerms = 0x100;  // for sphere and reflection maps and a local viewer
-constexpr uint32_t NeedReflection = NeedEyeTerms | VertexEyePosition | VertexEyeNormal;
-
-static uint32_t TexGenNeeds(const GLContext* context) {
+uint32_t CoordinateNeeds(const GLContext* context) {
     uint32_t needs = 0;
     for (int unit = 0; unit < context->textures.activeCount; ++unit) {
         for (int coord = 0; coord < 3; ++coord) {
-            if (!(context->state.enable.texUnits[unit] & EnableTexGenS << coord)) {
-                continue;
-            }
-            switch (context->state.texture.units[unit].texGen[coord].mode) {
-                case GL_EYE_LINEAR: needs |= VertexEyePosition; break;
-                case GL_NORMAL_MAP: needs |= VertexEyeNormal; break;
-                case GL_SPHERE_MAP:
-                case GL_REFLECTION_MAP: needs |= NeedReflection; break;
+            if (context->state.enable.texUnits[unit] & EnableTexGenS << coord) {
+                needs |= TexGenNeeds(context->state.texture.units[unit].texGen[coord].mode);
             }
         }
     }
@@ -154,7 +145,7 @@ static uint32_t LightingNeeds(const GLContext* context) {
         return 0;
     }
     if (lighting.model.localViewer) {
-        return NeedReflection;
+        return VertexEyePosition | VertexEyeNormal;
     }
     for (int i = 0; i < context->limits.lights; ++i) {
         if (context->state.enable.lights >> i & 1 && lighting.lights[i].eyePosition[3] != 0) {
@@ -168,7 +159,7 @@ static void DeriveNeedMasks(GLContext* context) {
     const EnableState& enable = context->state.enable;
     const uint32_t modes = context->validation.rasterModes;
     NeedMasks& needs = context->geometry.needs;
-    needs.base = TexGenNeeds(context);
+    needs.base = CoordinateNeeds(context);
     if (enable.bits & EnableFog) {
         needs.base |= VertexEyePosition | (modes & RMF_VERTEX_FOG ? VertexFog : 0u);
     }

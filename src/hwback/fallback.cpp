@@ -8,12 +8,10 @@
 
 // Drawing needs a buffer that lies in system memory. (The buffers to draw to are picked later.)
 static bool BuffersMissing(const GLContext* context) {
-    const GLenum drawn = context->state.colorBuffer.drawBuffer;
-    const uint32_t modes = context->validation.rasterModes;
-    const bool toFront = drawn == GL_FRONT || drawn == GL_FRONT_AND_BACK;
-    const bool toBack = drawn != GL_FRONT && context->visual.doubleBuffer;  // for GL_NONE the chip still has an address
-    const uint32_t needed = (toFront ? MaskFront : 0u) | (toBack ? MaskBack : 0u) |
-                            (modes & RMF_DEPTH ? MaskDepth : 0u) | (modes & RMF_STENCIL ? MaskStencil : 0u);
+    const uint32_t modes = context->validation.rasterModes, drawn = DrawnBuffers(context);
+    const uint32_t idle = !drawn && context->visual.doubleBuffer ? MaskBack : 0u;  // the chip needs an address
+    const uint32_t needed =
+        drawn | idle | (modes & RMF_DEPTH ? MaskDepth : 0u) | (modes & RMF_STENCIL ? MaskStencil : 0u);
     return needed & ~context->buffers.drawable->mask;
 }
 

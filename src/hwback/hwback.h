@@ -59,6 +59,11 @@ inline bool AnyUnitOfKind(const GLContext* context, uint32_t kinds) {
     return context->textures.kinds & kinds * 0x11111111;
 }
 
+// The sets of texture coordinates that vertices bring: those of the units in use, and an emulation's.
+inline int CoordinateSets(const GLContext* context) {
+    return context->textures.activeCount + (context->hw.emulationUnitOn ? 1 : 0);
+}
+
 // ---- Transform -----------------------------------------------------------------------------------------------------
 
 // The unit got a texture coordinate q: the chip has to divide by it.

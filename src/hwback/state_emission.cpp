@@ -106,10 +106,6 @@ static void SendPolygonOffset(GLContext* context) {
 
 // ---- Textures ------------------------------------------------------------------------------------------------------
 
-static int UnitsInUse(const GLContext* context) {
-    return context->textures.activeCount + (context->hw.emulationUnitOn ? 1 : 0);
-}
-
 // Whatever a unit is given when it comes into use differs from this, and is sent.
 static void ForgetUnit(GLContext* context, uint32_t block) {
     for (uint32_t offset : {0x00, 0x04, 0x08, 0x14}) {
@@ -120,7 +116,7 @@ static void ForgetUnit(GLContext* context, uint32_t block) {
 static void SendTextureUnits(GLContext* context) {
     for (int unit = 0; unit < context->limits.textureUnits; ++unit) {
         const uint32_t block = REG_TEX_UNIT + uint32_t(unit) * TexUnitBlock;
-        if (unit >= UnitsInUse(context)) {
+        if (unit >= CoordinateSets(context)) {
             ForgetUnit(context, block);
             continue;
         }

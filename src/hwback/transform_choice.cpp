@@ -1,17 +1,8 @@
 // Whether the chip transforms vertices, and what the driver computes for it all the same.
 #include "device/device.h"
+#include "glcore/glcore.h"
 #include "hwback/hwback.h"
 #include "hwback/validators.h"
-
-// What generated texture coordinates need of a vertex.
-static uint32_t TexGenNeeds(GLenum mode) {
-    switch (mode) {
-        case GL_OBJECT_LINEAR: return 0;
-        case GL_EYE_LINEAR: return VertexEyePosition;
-        case GL_NORMAL_MAP: return VertexEyeNormal;
-        default: return VertexEyePosition | VertexEyeNormal;
-    }
-}
 
 static bool HasFourCoordinates(const GLContext* context, int unit) {
     const VertexArrayRecord& array = context->arrays.client.texCoord[unit];
@@ -63,14 +54,13 @@ static bool TexturesNeedDriver(const GLContext* context) {
         return AnyUnitOfKind(context, KindProjective);
     }
     // Its vertices have room for three sets, or for two of which some have a third coordinate.
-    const int sets = context->textures.activeCount + (context->hw.emulationUnitOn ? 1 : 0);
+    const int sets = CoordinateSets(context);
     return sets > 3 || (sets == 3 && AnyUnitOfKind(context, ThreeCoordinateKinds));
 }
 
 // Drawing to the front buffer repeats every primitive for each visible part of the window.
 static bool FrontBufferNeedsDriver(GLContext* context) {
-    const GLenum buffer = context->state.colorBuffer.drawBuffer;
-    if (buffer != GL_FRONT && buffer != GL_FRONT_AND_BACK) {
+    if (!(DrawnBuffers(context) & MaskFront)) {
         return false;
     }
     if (context->applicationId == AppConformTest) {

@@ -16,10 +16,6 @@ inline uint32_t KindOf(const GLContext* context, int unit) {
     return unit == context->textures.activeCount ? uint32_t(KindPlane) : context->textures.kinds >> 4 * unit & 15;
 }
 
-inline int SetsToSend(const GLContext* context) {
-    return context->textures.activeCount + (context->hw.emulationUnitOn ? 1 : 0);
-}
-
 // ---- Primitives ----------------------------------------------------------------------------------------------------
 
 template <class Layout, class... Vertices> inline void Emit(GLContext* context, Vertices... vertices) {

@@ -34,7 +34,7 @@ template <HwVertexContent Content, int Sets> struct FixedLayout {
 template <HwVertexContent Content, int> struct GeneralLayout {
     static uint32_t* Write(const GLContext* context, uint32_t* out, const Vertex* vertex) {
         out = WriteContent<Content>(out, vertex);
-        for (int unit = 0; unit < SetsToSend(context); ++unit) {
+        for (int unit = 0; unit < CoordinateSets(context); ++unit) {
             const uint32_t kind = KindOf(context, unit);
             const float* coords = vertex->texCoord[unit];
             if (kind) {
@@ -111,7 +111,7 @@ static VertexFormatDesc BuildFormat(HwVertexContent content, int sets) {
 // The third coordinate of units 0 and 1 has slots of its own behind all others.
 static VertexFormatDesc BuildGeneralFormat(const GLContext* context, HwVertexContent content) {
     VertexFormatDesc format = BuildFormat(content, 0);
-    const int sets = SetsToSend(context);
+    const int sets = CoordinateSets(context);
     for (int unit = 0; unit < sets; ++unit) {
         const uint32_t kind = KindOf(context, unit), base = 8 + 4 * uint32_t(unit);
         if (!kind) {

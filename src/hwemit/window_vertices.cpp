@@ -65,7 +65,7 @@ static uint32_t ThirdCoordinate(uint32_t kind) {
 template <bool Specular, bool Fog, int> struct MixedLayout {
     static uint32_t* Write(const GLContext* context, uint32_t* out, const Vertex* vertex) {
         out = PlainLayout<Specular, Fog, 0>::Write(context, out, vertex);
-        for (int unit = 0; unit < SetsToSend(context); ++unit) {
+        for (int unit = 0; unit < CoordinateSets(context); ++unit) {
             const uint32_t third = ThirdCoordinate(KindOf(context, unit));
             out = Copy(out, vertex->texCoord[unit], 2);
             if (third) {
@@ -91,7 +91,7 @@ static constexpr EmitterRow MixedRows[4] = ROWS_FOR(MixedLayout, 0);
 #undef ROWS_FOR
 
 static const EmitterRow& FindRow(const GLContext* context, int contents) {
-    const int sets = SetsToSend(context);
+    const int sets = CoordinateSets(context);
     if (ChipFamily == 2048 && AnyUnitOfKind(context, ThreeCoordinateKinds)) {
         return MixedRows[contents];
     }
@@ -100,7 +100,7 @@ static const EmitterRow& FindRow(const GLContext* context, int contents) {
 }
 
 static VertexFormatDesc BuildFormat(const GLContext* context, bool secondWord, uint32_t secondWordCode) {
-    const int sets = SetsToSend(context);
+    const int sets = CoordinateSets(context);
     VertexFormatDesc format = {.code = 0x44 | (secondWord ? secondWordCode : 0) | uint32_t(sets) << 8};
     for (uint32_t slot : {0, 1, 2, 3, 6}) {
         AddWord(&format, slot);
