@@ -268,7 +268,8 @@ template <class T> void Unpack(const PixelFormat& format, const T* pixels, int c
 
 constexpr uint8_t Bayer[4][4] = {{0, 8, 2, 10}, {12, 4, 14, 6}, {3, 11, 1, 9}, {15, 7, 13, 5}};
 
-// Colours as the surface stores them. Narrow channels are rounded, or dithered by the place of the pixel.
+// Colours as the surface stores them. Narrow channels keep the leading bits, or are dithered by the place
+// of the pixel.
 void Pack(const DrawState& state, const Run& run, const Color* colors, uint32_t* pixels) {
     const PixelFormat& format = state.colorFormat;
     if (HasWholeBytes(format)) {
@@ -287,8 +288,9 @@ void Pack(const DrawState& state, const Run& run, const Color* colors, uint32_t*
         const auto [shift, bits] = format.channels[c];
         const uint32_t most = (1u << bits) - 1;
         for (int i = 0; i < run.count && bits; ++i) {
-            const uint32_t rounding = state.dither ? 2u * Bayer[run.y & 3][(run.x + i) & 3] + 1 : 16;
-            const uint32_t value = bits == 8 ? colors[i][c] : (colors[i][c] * most * 32 + rounding * 255) / (255 * 32);
+            const uint32_t place = 2u * Bayer[run.y & 3][(run.x + i) & 3] + 1;
+            const uint32_t value = state.dither && bits < 8 ? (colors[i][c] * most * 32 + place * 255) / (255 * 32)
+                                                            : uint32_t{colors[i][c]} >> (8 - bits);
             pixels[i] |= std::min(value, most) << shift;
         }
     }
