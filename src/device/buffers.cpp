@@ -155,14 +155,6 @@ void UnlockContextBuffers(GLContext* context) {
     UnlockBuffers(context, context->buffers.lockMask);
 }
 
-bool PixelInClipRects(const GLContext* context, int x, int y) {
-    const DrawableBuffers* drawable = context->buffers.drawable;
-    const LONG column = x - context->window.originX, row = y - context->window.originY;
-    return std::any_of(drawable->clipRects, drawable->clipRects + drawable->clipRectCount, [=](const RECT& rect) {
-        return column >= rect.left && column < rect.right && row >= rect.top && row < rect.bottom;
-    });
-}
-
 // ---- Hints for the next swap ---------------------------------------------------------------------------------------
 
 void APIENTRY ExecAddSwapHintRectWIN(GLint x, GLint y, GLsizei width, GLsizei height) {

@@ -171,5 +171,3 @@ void LockBuffers(GLContext* context, uint32_t mask);
 void UnlockBuffers(GLContext* context, uint32_t mask);
 void LockContextBuffers(GLContext* context);  // those that drawing touches
 void UnlockContextBuffers(GLContext* context);
-// Whether a pixel, in window coordinates with the context's origin, shows on the screen.
-bool PixelInClipRects(const GLContext* context, int x, int y);

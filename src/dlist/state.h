@@ -7,7 +7,6 @@ struct NameTable;
 struct ListArena;
 
 struct ListState {
-    int32_t* shareCount;  // contexts that share the lists
     NameTable* names;
     ListArena* arena;
     int32_t callDepth;

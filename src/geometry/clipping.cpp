@@ -101,26 +101,6 @@ void ClipAndRenderLine(GLContext* context, Vertex* a, Vertex* b) {
     ends[1]->colors = &ends[1]->frontColor;
 }
 
-static void ClipTestLine(GLContext* context, Vertex* a, Vertex* b, uint32_t firstNeeds, uint32_t secondNeeds) {
-    if (!((a->flags | b->flags) & VertexOutcodes)) {
-        FinishVertex(context, a, firstNeeds);
-        FinishVertex(context, b, secondNeeds);
-        context->geometry.procs.line(context, a, b);
-    } else if (!(a->flags & b->flags & VertexOutcodes)) {
-        ClipAndRenderLine(context, a, b);
-    }
-}
-
-void ClipTestLineSmooth(GLContext* context, Vertex* a, Vertex* b) {
-    const uint32_t needs = context->geometry.needs.base | VertexFrontColor;
-    ClipTestLine(context, a, b, needs, needs);
-}
-
-void ClipTestLineFlat(GLContext* context, Vertex* a, Vertex* b) {
-    const uint32_t needs = context->geometry.needs.base;
-    ClipTestLine(context, a, b, needs & ~uint32_t(VertexFrontColor), needs | VertexFrontColor);
-}
-
 // ---- Triangles -----------------------------------------------------------------------------------------------------
 
 // The corners of a triangle and what clipping makes of them: a plane adds one at the most.

@@ -63,9 +63,7 @@ void TexCoordAllUnits(GLContext*, Vertex*);
 // From clip to window coordinates.
 void PlaceInWindow(const GLContext* context, Vertex* vertex, float inverseW);
 
-// Draw a segment as far as it lies inside every clip plane; the last one knows that some of it is outside.
-void ClipTestLineFlat(GLContext*, Vertex*, Vertex*);
-void ClipTestLineSmooth(GLContext*, Vertex*, Vertex*);
+// Draw what lies inside every clip plane, when something is outside.
 void ClipAndRenderLine(GLContext*, Vertex*, Vertex*);
 void ClipTriangle(GLContext*, Vertex*, Vertex*, Vertex*, uint32_t clipCode);
 void PickBatchProcs(GLContext* context);

@@ -74,10 +74,6 @@ static void LightRecords(GLContext* context) {
     }
 }
 
-static bool DriverTransforms(const GLContext* context) {
-    return context->hw.softwareTnl || context->hw.fallback[int(PrimPoints) + ClassOfMode(context->geometry.mode)];
-}
-
 static void NoteColorChange(GLContext* context) {
     context->geometry.batch.colorChanged = true;
 }
@@ -92,7 +88,7 @@ static void ChangeTrackedColor(GLContext* context) {
 static void FollowColor(GLContext* context) {
     GeometryProcs& procs = context->geometry.procs;
     context->geometry.batch.colorMaterial = procs.colorMaterial;
-    if (!DriverTransforms(context)) {
+    if (!DriverTransforms(context, ClassOfMode(context->geometry.mode))) {
         // The chip takes the packed colour; what else follows the current colour can wait for the last one.
         procs.colorMaterial = NoteColorChange;
     } else if (context->state.enable.bits & EnableColorMaterial) {
@@ -118,7 +114,7 @@ void FlushImmediateBatch(GLContext* context) {
     if (batch.form == BatchForm::Closed || !(context->state.enable.bits & EnableLighting)) {
         return;
     }
-    if (DriverTransforms(context)) {
+    if (DriverTransforms(context, ClassOfMode(context->geometry.mode))) {
         return LightRecords(context);
     }
     if (batch.form >= BatchForm::Direct) {

@@ -64,24 +64,19 @@ using TexGenProc = void (*)(GLContext*, int unit, Vertex*);
 using PointProc = void (*)(GLContext*, Vertex*);
 using LineProc = void (*)(GLContext*, Vertex*, Vertex*);
 using TriangleProc = void (*)(GLContext*, Vertex*, Vertex*, Vertex*);
-using ClipTriangleProc = void (*)(GLContext*, Vertex*, Vertex*, Vertex*, uint32_t clipCode);
-using PolygonProc = void (*)(GLContext*, Vertex* first, int count);
 
 // The procedures that the current state needs for vertices and primitives.
 struct GeometryProcs {
     ProjectProc project[3];         // for 2, 3 and 4 components
     FinishProc finish[4];           // by the size in the vertex flags
     LightingProc light, lightFull;  // the last without the fog wrapper, for the raster position
-    TexGenProc texGen[MaxTextureUnits], texGenBase[MaxTextureUnits];
+    TexGenProc texGen[MaxTextureUnits];
     VertexProc texCoords;
     float (*fogFactor)(GLContext*, const Vertex*);
 
     PointProc point;
     LineProc line;
     TriangleProc triangle;
-    LineProc clipLine;
-    ClipTriangleProc clipTriangle;
-    PolygonProc polygon;
 
     void (*render[10])(GLContext*, Vertex* first, int count);  // by GL mode: draws a run of records
 

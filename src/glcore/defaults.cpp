@@ -2,8 +2,6 @@
 // make-current, and its end. A null pointer in the context is something that was never made.
 #include "glcore/defaults.h"
 
-#include <algorithm>
-
 #include "arrays/arrays.h"
 #include "device/device.h"
 #include "dlist/dlist.h"
@@ -44,7 +42,6 @@ static void InstallSoftwareProcs(GLContext* context) {
         .pickTriangles = PickTriangleProcs,
         .pickBitmap = PickBitmapProc,
         .pickPixels = PickPixelProcs,
-        .pickShadeModel = PickShadeModelProcs,
         .pickDrawBuffer = PickDrawBufferProcs,
         .pickFragmentStore = PickFragmentStoreProcs,
         .pickSpans = PickSpanProcs,

@@ -41,7 +41,6 @@ GLint APIENTRY ExecRenderMode(GLenum mode) {
     }
     GLint result = RenderModeResult(context);
     context->renderMode = mode;
-    context->hw.repickDrawPath = true;
     MarkDirty(context, DIRTY_GENERIC);
 
     FeedbackState& feedback = context->geometry.feedback;

@@ -103,7 +103,6 @@ void PickLineProcs(GLContext* context);
 void PickTriangleProcs(GLContext* context);
 void PickBitmapProc(GLContext* context);
 void PickPixelProcs(GLContext* context);
-void PickShadeModelProcs(GLContext* context);
 void PickDrawBufferProcs(GLContext* context);
 void PickSpanProcs(GLContext* context);
 void LazyPickSpanProcs(GLContext* context);  // stands in for the runner until the first span

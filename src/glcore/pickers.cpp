@@ -35,12 +35,6 @@ void PickProjectProcs(GLContext* context) {
     context->procs.pickBatch(context);
 }
 
-void PickShadeModelProcs(GLContext* context) {
-    GeometryProcs& procs = context->geometry.procs;
-    procs.clipLine = context->state.lighting.shadeModel == GL_FLAT ? ClipTestLineFlat : ClipTestLineSmooth;
-    procs.clipTriangle = ClipTriangle;
-}
-
 void PickFogProcs(GLContext* context) {
     const bool on = context->state.enable.bits & EnableFog;
     context->geometry.procs.fogFactor = !on                                    ? nullptr
@@ -70,7 +64,7 @@ void PickTexGenProcs(GLContext* context) {
     GeometryProcs& procs = context->geometry.procs;
     bool anyWork = context->hw.emulation == Emulation::DepthCompare;  // takes its coordinates from the driver
     for (int unit = 0; unit < context->textures.activeCount; ++unit) {
-        procs.texGen[unit] = procs.texGenBase[unit] = FindTexGenProc(context, unit);
+        procs.texGen[unit] = FindTexGenProc(context, unit);
         if (procs.texGen[unit] == TexCoordCopy && context->matrices.texture[unit].top->matrix.type == MATRIX_IDENTITY) {
             procs.texGen[unit] = Nop;
         } else {
@@ -231,8 +225,6 @@ void PickTextureProcs(GLContext* context) {
         const bool nearestLevel =
             params.minFilter == GL_NEAREST_MIPMAP_NEAREST || params.minFilter == GL_NEAREST_MIPMAP_LINEAR;
         object->lodCrossover = params.magFilter == GL_LINEAR && nearestLevel ? 2 : 1;
-        const TextureLevel& first = object->faces[0][0];
-        object->maxLog2Size = std::max({first.log2Width, first.log2Height, first.log2Depth});
         const float highest = std::clamp(params.baseLevel + params.maxLod, float(params.baseLevel),
                                          float(std::max(params.baseLevel, params.maxLevel)));
         object->maxLevelF = std::clamp(highest, 0.0f, float(HighestTextureLevel(object)));

@@ -283,13 +283,7 @@ void PickPixelProcs(GLContext* context) {
     const bool colored = context->textures.activeCount > 0 || enables & EnableFog;
     context->raster.procs.storePixel = colored ? StorePixelFragment : context->raster.procs.storeFragment;
     state.modes = DerivePixelModes(context);
-    state.colorTablesValid = state.indexTablesValid = false;
     DeriveFillColor(context);
-
-    const GLenum drawBuffer = context->state.colorBuffer.drawBuffer;
-    constexpr uint32_t fragmentWork = EnableAlphaTest | EnableDepthTest | EnableStencilTest | EnableBlend | EnableFog;
-    state.fastPath = !(enables & fragmentWork) && context->textures.activeCount == 0 && drawBuffer != GL_NONE &&
-                     drawBuffer != GL_FRONT_AND_BACK && enables & EnableDither;
     state.procs.draw = DrawPixelsGeneric;
     state.procs.read = ReadPixelsGeneric;
     state.procs.copy = CopyPixelsGeneric;

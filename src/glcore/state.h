@@ -332,7 +332,7 @@ struct ContextProcs {
     ContextProc finishEngine;   // submits everything and waits until the engine is idle
     ContextProc validate;       // run by the next drawing call after a state change
     ContextProc pickBlend, pickColorMaterial, pickTextures, pickTexGen, pickFog;
-    ContextProc pickPoints, pickLines, pickTriangles, pickBitmap, pickPixels, pickShadeModel;
+    ContextProc pickPoints, pickLines, pickTriangles, pickBitmap, pickPixels;
     ContextProc pickDrawBuffer, pickFragmentStore, pickSpans, pickProject, pickArrays, pickBatch;
     ContextProc pickDepth;
     bool (*validateVertexState)(GLContext*);  // true: there is more to validate

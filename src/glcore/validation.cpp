@@ -219,7 +219,6 @@ void ValidateAndPickProcs(GLContext* context) {
         procs.pickTexGen(context);
         procs.pickBlend(context);
         procs.pickFog(context);
-        procs.pickShadeModel(context);
         procs.pickBitmap(context);
     }
     ValidateHwPlacement(context);

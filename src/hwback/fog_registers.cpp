@@ -1,5 +1,5 @@
 // Fog, by the chip for each pixel, or by a factor that each vertex brings.
-#include <algorithm>
+#include <cmath>
 
 #include "hwback/hwback.h"
 #include "hwback/validators.h"
@@ -42,17 +42,12 @@ static void BuildPixelFogRegs(GLContext* context) {
     image[REG_FOG] = form | uint32_t(fog.byteColor[0]) << 16 | uint32_t(fog.byteColor[1]) << 8 | fog.byteColor[2];
 }
 
-// Rounded, but 127.5 down.
-static uint32_t FogColorByte(float value) {
-    return value == 127.5f ? 127 : RoundChannel255(value);
-}
-
 static void BuildVertexFogRegs(GLContext* context) {
     constexpr float ln2 = 0.69314718f;
     const FogState& fog = context->state.fog;
     RegisterImage& image = context->hw.built;
-    image[REG_FOG] =
-        FogByVertex | FogColorByte(fog.color[0]) << 16 | FogColorByte(fog.color[1]) << 8 | FogColorByte(fog.color[2]);
+    image[REG_FOG] = FogByVertex | RoundChannel255(fog.color[0]) << 16 | RoundChannel255(fog.color[1]) << 8 |
+                     RoundChannel255(fog.color[2]);
     uint32_t& control = image[REG_LIGHT_CTL0];
     control = (control & ~0x500000u) | LIGHT_CTL0_FOG;
     float words[3] = {BitsFloat(image[REG_TNL_FOG]), BitsFloat(image[REG_TNL_FOG + 4]),

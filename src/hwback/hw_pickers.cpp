@@ -60,11 +60,6 @@ static void PutRenderProcs(GLContext* context, GLenum first, GLenum last, const 
 // Nothing draws the mode.
 static constexpr RenderProc NoRenderProcs[10] = {Nop, Nop, Nop, Nop, Nop, Nop, Nop, Nop, Nop, Nop};
 
-// Whether the driver transforms a class: for the chip, or for the processor, which then draws it too.
-static bool DriverTransforms(const GLContext* context, PrimClass primClass) {
-    return context->hw.softwareTnl || context->hw.fallback[int(PrimPoints) + primClass];
-}
-
 // ---- Points --------------------------------------------------------------------------------------------------------
 
 static void BuildPointParams(GLContext* context) {

@@ -32,15 +32,9 @@ inline uint32_t PackColorRGBA(const float color[4]) {
     return (PackColorRGB(color) & 0xFFFFFF) | PackChannel(color[3] + 0.999999f) << 24;
 }
 
-// Of channels from 0 to 255, rounded, not clamped.
+// Of a channel from 0 to 255: rounded, with halfway below 128, and not clamped.
 inline uint32_t RoundChannel255(float value) {
-    return FloatBits(value + 12582912.0f) & 0xFF;
-}
-inline uint32_t PackColorRGB255(const float color[3]) {
-    return 0xFF000000 | RoundChannel255(color[0]) << 16 | RoundChannel255(color[1]) << 8 | RoundChannel255(color[2]);
-}
-inline uint32_t PackColorRGBA255(const float color[4]) {
-    return (PackColorRGB255(color) & 0xFFFFFF) | RoundChannel255(color[3]) << 24;
+    return value == 127.5f ? 127 : FloatBits(value + 12582912.0f) & 0xFF;
 }
 
 // ---- Vertices ------------------------------------------------------------------------------------------------------
@@ -66,6 +60,10 @@ inline int CoordinateSets(const GLContext* context) {
 
 // ---- Transform -----------------------------------------------------------------------------------------------------
 
+// Whether the driver transforms a class: for the chip, or for the processor, which then draws it too.
+inline bool DriverTransforms(const GLContext* context, PrimClass primClass) {
+    return context->hw.softwareTnl || context->hw.fallback[int(PrimPoints) + primClass];
+}
 // The unit got a texture coordinate q: the chip has to divide by it.
 void MarkTexUnitProjective(GLContext* context, int unit);
 

@@ -1,6 +1,4 @@
 // Runs of vertices that the driver transforms: clipped, and drawn by the chip or by the processor.
-#include <algorithm>
-
 #include "device/device.h"
 #include "geometry/geometry.h"
 #include "geometry/hidden_sides.h"
@@ -139,7 +137,7 @@ private:
         }
         DrawWithoutSides(a, b, c, hidden, [&] {
             if (outcodes) {
-                geometry.procs.clipTriangle(context, a, b, c, outcodes);
+                ClipTriangle(context, a, b, c, outcodes);
             } else {
                 geometry.procs.triangle(context, a, b, c);
             }

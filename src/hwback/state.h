@@ -89,7 +89,6 @@ struct HwState {
     uint32_t stageDirty;              // family 2048
     bool tnlBatchOn;                  // vertices go through the transform batch
     uint32_t projectiveUnits;         // texture units whose coordinates have a q
-    bool repickDrawPath;              // the render mode changed: choose the draw procedures anew
     uint8_t fallback[PrimCodeCount];  // nonzero: the software draws primitives of this code
     bool swPathsActive;               // some class is drawn by software: derived lighting values are kept
     uint32_t tnlNeeds;                // TnlNeedFlag
@@ -108,10 +107,10 @@ struct HwState {
     PointProc emitPoint;
     LineProc emitLine;
     TriangleProc emitTriangle;
-    QuadProc quad, quadStrip;           // draw one quadrilateral of either mode
-    bool copiesAttribs;                 // the chip takes the attributes of vertices as they are, for every primitive
-    bool materialsInside;               // the program changes materials between the vertices of a primitive
-    bool directAllowed;                 // glVertex may write into the chip's vertex data
+    QuadProc quad, quadStrip;  // draw one quadrilateral of either mode
+    bool copiesAttribs;        // the chip takes the attributes of vertices as they are, for every primitive
+    bool materialsInside;      // the program changes materials between the vertices of a primitive
+    bool directAllowed;        // glVertex may write into the chip's vertex data
     Emulation emulation;
     bool emulationUnitOn;
     uint8_t compareUnit;  // whose depth comparison is emulated

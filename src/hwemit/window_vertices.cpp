@@ -6,16 +6,8 @@
 
 // ---- Words ---------------------------------------------------------------------------------------------------------
 
-// Rounded, but halfway stays below 128.
-static uint32_t ColorByte(float value) {
-    return value == 127.5f ? 127 : RoundChannel255(value);
-}
-static uint32_t FogByte(float factor) {
-    return factor == 0.5f ? 127 : RoundChannel255(factor * 255);
-}
-
 static uint32_t PackRgb(const float color[3]) {
-    return ColorByte(color[0]) << 16 | ColorByte(color[1]) << 8 | ColorByte(color[2]);
+    return RoundChannel255(color[0]) << 16 | RoundChannel255(color[1]) << 8 | RoundChannel255(color[2]);
 }
 
 static uint32_t* WritePlace(const GLContext* context, uint32_t* out, const Vertex* vertex, float inverseW) {
@@ -27,9 +19,9 @@ static uint32_t* WritePlace(const GLContext* context, uint32_t* out, const Verte
 // The second word has the highlights, and the fog factor on top.
 template <bool Specular, bool Fog> static uint32_t* WriteColors(uint32_t* out, const Vertex* vertex) {
     const float* color = vertex->colors[0];
-    *out++ = PackRgb(color) | ColorByte(color[3]) << 24;
+    *out++ = PackRgb(color) | RoundChannel255(color[3]) << 24;
     if constexpr (Specular || Fog) {
-        *out++ = (Specular ? PackRgb(vertex->colors[2]) : 0) | (Fog ? FogByte(vertex->fog) << 24 : 0);
+        *out++ = (Specular ? PackRgb(vertex->colors[2]) : 0) | (Fog ? RoundChannel255(vertex->fog * 255) << 24 : 0);
     }
     return out;
 }

@@ -82,46 +82,42 @@ template <bool Zoomed, class Draw> static void ForEachDrawn(const PixelSpanInfo*
     }
 }
 
-template <bool Zoomed> static void WriteRgbaSpan(GLContext* context, PixelSpanInfo* span, const void* in) {
-    const auto* from = static_cast<const float*>(in);
+// Stores a fragment for each pixel; `take` fills in what the span's values stand for.
+template <bool Zoomed, class Take> static void StoreFragments(GLContext* context, PixelSpanInfo* span, Take take) {
     const auto store = context->raster.procs.storePixel;
     SwColorBuffer* buffer = context->buffers.draw;
     Fragment fragment = {.z = span->rasterZ};
     ForEachDrawn<Zoomed>(span, [&](int x, int y, int i) {
         fragment.x = x;
         fragment.y = y;
-        memcpy(fragment.color, from + i * 4, sizeof fragment.color);
+        take(fragment, i);
         store(buffer, &fragment);
     });
 }
 
+template <bool Zoomed> static void WriteRgbaSpan(GLContext* context, PixelSpanInfo* span, const void* in) {
+    const auto* from = static_cast<const float*>(in);
+    StoreFragments<Zoomed>(
+        context, span, [=](Fragment& fragment, int i) { memcpy(fragment.color, from + i * 4, sizeof fragment.color); });
+}
+
 template <bool Zoomed> static void WriteIndexSpan(GLContext* context, PixelSpanInfo* span, const void* in) {
     const auto* from = static_cast<const float*>(in);
-    const auto store = context->raster.procs.storePixel;
-    SwColorBuffer* buffer = context->buffers.draw;
-    Fragment fragment = {.z = span->rasterZ};
-    ForEachDrawn<Zoomed>(span, [&](int x, int y, int i) {
-        fragment.x = x;
-        fragment.y = y;
+    StoreFragments<Zoomed>(context, span, [=](Fragment& fragment, int i) {
         fragment.color[0] = float(Truncate<int32_t>(from[i]) & context->buffers.front.redMax);
-        store(buffer, &fragment);
     });
 }
 
 // The colour is that of the raster position.
 template <bool Zoomed> static void WriteDepthSpan(GLContext* context, PixelSpanInfo* span, const void* in) {
     const auto* from = static_cast<const float*>(in);
-    const auto store = context->raster.procs.storePixel;
-    SwColorBuffer* buffer = context->buffers.draw;
-    Fragment fragment = {};
+    float color[4];
     for (int c = 0; c < 4; ++c) {
-        fragment.color[c] = (*context->state.rasterVertex.colors)[c] * context->colorScales.toBuffer[c];
+        color[c] = (*context->state.rasterVertex.colors)[c] * context->colorScales.toBuffer[c];
     }
-    ForEachDrawn<Zoomed>(span, [&](int x, int y, int i) {
-        fragment.x = x;
-        fragment.y = y;
+    StoreFragments<Zoomed>(context, span, [&](Fragment& fragment, int i) {
+        memcpy(fragment.color, color, sizeof color);
         fragment.z = WindowZ(context->buffers.depth.words, from[i]);
-        store(buffer, &fragment);
     });
 }
 

@@ -53,18 +53,17 @@ static void InitSpanInfo(PixelSpanInfo* span, int width, int height, int depth) 
 
 constexpr PixelStoreState TightStore = {.alignment = 1};
 
-void DescribeClientImage(GLContext* context, PixelSpanInfo* span, GLenum format, GLenum type, const void* pixels,
-                         bool tight) {
+void DescribeClientImage(GLContext* context, PixelSpanInfo* span, GLenum format, GLenum type, const void* pixels) {
     span->src.format = format;
     span->src.type = type;
     span->src.base = static_cast<uint8_t*>(const_cast<void*>(pixels));
-    TakeStore(&span->src, tight ? TightStore : context->pixel.unpack, span->width, span->height);
+    TakeStore(&span->src, context->pixel.unpack, span->width, span->height);
 }
 
 void InitUnpackSpanInfo(GLContext* context, PixelSpanInfo* span, int width, int height, int depth, GLenum format,
-                        GLenum type, const void* pixels, bool tight) {
+                        GLenum type, const void* pixels) {
     InitSpanInfo(span, width, height, depth);
-    DescribeClientImage(context, span, format, type, pixels, tight);
+    DescribeClientImage(context, span, format, type, pixels);
 }
 
 void DescribePackedImage(GLContext* context, PixelSpanInfo* span, GLenum format, GLenum type, void* pixels) {
@@ -182,7 +181,7 @@ void* UnpackClientImage(GLContext* context, int width, int height, int depth, GL
 void CopyClientImage(GLContext* context, int width, int height, int depth, GLenum format, GLenum type,
                      const void* pixels, void* copy) {
     PixelSpanInfo span;
-    InitUnpackSpanInfo(context, &span, width, height, depth, format, type, pixels, false);
+    InitUnpackSpanInfo(context, &span, width, height, depth, format, type, pixels);
     ComputeSrcImageLayout(&span);
     const bool bits = type == GL_BITMAP;
     const size_t rowSize = bits ? (size_t(width) + 7) / 8 : size_t(width) * size_t(span.src.groupBytes);

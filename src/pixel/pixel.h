@@ -8,8 +8,7 @@ void UnpackStipple(GLContext* context, const GLubyte* mask, PolygonStipple* patt
 // Writes one under the pack state.
 void PackStipple(GLContext* context, const PolygonStipple& pattern, GLubyte* mask);
 
-void DrawPixelsGeneric(GLContext*, GLsizei width, GLsizei height, GLenum format, GLenum type, const void* pixels,
-                       bool tight);
+void DrawPixelsGeneric(GLContext*, GLsizei width, GLsizei height, GLenum format, GLenum type, const void* pixels);
 void ReadPixelsGeneric(GLContext*, GLint x, GLint y, GLsizei width, GLsizei height, GLenum format, GLenum type,
                        void* pixels);
 void CopyPixelsGeneric(GLContext*, GLint x, GLint y, GLsizei width, GLsizei height, GLenum format);
@@ -26,11 +25,11 @@ void ShadeRasterFragment(GLContext*, Fragment*);
 int ElementsPerPixel(GLenum format, GLenum type);
 int BytesPerElement(GLenum type);  // 0 for no type
 
-// Describe an image of the application, under its unpack state (not when `tight`) or its pack state.
+// Describe an image of the application, under its unpack or its pack state.
 void InitUnpackSpanInfo(GLContext* context, PixelSpanInfo* span, int width, int height, int depth, GLenum format,
-                        GLenum type, const void* pixels, bool tight);
-void DescribeClientImage(GLContext* context, PixelSpanInfo* span, GLenum format, GLenum type, const void* pixels,
-                         bool tight);  // the same for a span whose size stands
+                        GLenum type, const void* pixels);
+void DescribeClientImage(GLContext* context, PixelSpanInfo* span, GLenum format, GLenum type,
+                         const void* pixels);  // the same for a span whose size stands
 void InitPackSpanInfo(GLContext* context, PixelSpanInfo* span, int width, int height, int depth, GLenum format,
                       GLenum type, void* pixels);
 void DescribePackedImage(GLContext* context, PixelSpanInfo* span, GLenum format, GLenum type, void* pixels);

@@ -82,12 +82,12 @@ static void DrawBySteps(GLContext* context, PixelSpanInfo* span) {
 }
 
 void DrawPixelsGeneric(GLContext* context, GLsizei width, GLsizei height, GLenum format, GLenum type,
-                       const void* pixels, bool tight) {
+                       const void* pixels) {
     PixelSpanInfo span = {};
     span.width = width;
     span.height = height;
     DescribeDrawing(context, &span, format);
-    DescribeClientImage(context, &span, format, type, pixels, tight);
+    DescribeClientImage(context, &span, format, type, pixels);
     if (!pixels || !ClipDrawRectangle(context, &span)) {
         return;
     }
@@ -275,7 +275,7 @@ void APIENTRY ExecDrawPixels(GLsizei width, GLsizei height, GLenum format, GLenu
     }
     if (DrawsPixels(context, GL_DRAW_PIXEL_TOKEN)) {
         PrepareFormat(context, format);
-        context->pixel.procs.draw(context, width, height, format, type, pixels, false);
+        context->pixel.procs.draw(context, width, height, format, type, pixels);
     }
 }
 

@@ -108,8 +108,7 @@ struct BitmapParams {
 
 // The procedures that move pixel rectangles, and what validation derived for them.
 struct PixelProcs {
-    // `tight`: the image comes packed from a display list.
-    void (*draw)(GLContext*, GLsizei width, GLsizei height, GLenum format, GLenum type, const void* pixels, bool tight);
+    void (*draw)(GLContext*, GLsizei width, GLsizei height, GLenum format, GLenum type, const void* pixels);
     void (*read)(GLContext*, GLint x, GLint y, GLsizei width, GLsizei height, GLenum format, GLenum type, void* pixels);
     void (*copy)(GLContext*, GLint x, GLint y, GLsizei width, GLsizei height, GLenum format);
     // Rows are tight, bit 7 first; null bits only move the raster position.
@@ -121,7 +120,5 @@ struct PixelState {
     PixelMapRecord maps[PixelMapCount];
     PixelProcs procs;
     uint32_t modes;      // PixelMode
-    bool fastPath;       // fragments go to the buffer as they are
     float fillColor[4];  // the transferred defaults of components that a format lacks, in the buffer's units
-    bool colorTablesValid, indexTablesValid;
 };

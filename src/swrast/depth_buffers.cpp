@@ -7,22 +7,10 @@
 
 // ---- Tests ---------------------------------------------------------------------------------------------------------
 
-template <GLenum Function> static bool Passes(uint32_t depth, uint32_t stored) {
-    switch (Function) {
-        case GL_LESS: return depth < stored;
-        case GL_EQUAL: return depth == stored;
-        case GL_LEQUAL: return depth <= stored;
-        case GL_GREATER: return depth > stored;
-        case GL_NOTEQUAL: return depth != stored;
-        case GL_GEQUAL: return depth >= stored;
-        default: return Function == GL_ALWAYS;
-    }
-}
-
 template <class Element, uint32_t Mask, bool Writes, GLenum Function>
 static bool CompareDepth(uint32_t depth, void* address) {
     auto& element = *static_cast<Element*>(address);
-    const bool passes = Passes<Function>(depth, element & Mask);
+    const bool passes = Passes(Function, depth, element & Mask);
     if (Writes && passes) {
         element = Element((element & ~Mask) | depth);
     }

@@ -5,19 +5,6 @@
 
 // ---- Alpha test ----------------------------------------------------------------------------------------------------
 
-static bool PassesAlpha(GLenum function, int level, int reference) {
-    switch (function) {
-        case GL_NEVER: return false;
-        case GL_LESS: return level < reference;
-        case GL_EQUAL: return level == reference;
-        case GL_LEQUAL: return level <= reference;
-        case GL_GREATER: return level > reference;
-        case GL_NOTEQUAL: return level != reference;
-        case GL_GEQUAL: return level >= reference;
-        default: return true;
-    }
-}
-
 void BuildAlphaTestTable(GLContext* context) {
     const ColorBufferState& state = context->state.colorBuffer;
     AlphaTestTable& table = context->raster.alphaTest;
@@ -28,7 +15,7 @@ void BuildAlphaTestTable(GLContext* context) {
     table.function = state.alphaFunc;
     table.reference = state.alphaRef;
     for (int level = 0; level < 256; ++level) {
-        table.passes[level] = PassesAlpha(state.alphaFunc, level, Truncate<int>(state.alphaRef * 255));
+        table.passes[level] = Passes(state.alphaFunc, level, Truncate<int>(state.alphaRef * 255));
     }
 }
 

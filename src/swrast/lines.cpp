@@ -60,8 +60,7 @@ static void StartRun(GLContext* context, const Segment& segment, int major, floa
 
 static void FindLevelsOfDetail(GLContext* context, Corner& end) {
     for (int unit = 0; unit < context->textures.activeCount; ++unit) {
-        const float* at = end.values.texCoord[unit];
-        end.values.lod[unit] = context->raster.procs.lineLod(context, unit, at[0], at[1], at[2], at[3]) * at[3];
+        end.values.lod[unit] = context->raster.procs.lineLod(context, unit) * end.values.texCoord[unit][3];
     }
 }
 

@@ -170,7 +170,7 @@ struct RasterProcs {
 
     TextureSampler unitSample[MaxTextureUnits];
     TextureEnvProc unitEnv[MaxTextureUnits];
-    float (*lineLod)(GLContext*, int unit, float s, float t, float r, float q);
+    float (*lineLod)(GLContext*, int unit);
     float (*polygonLod)(GLContext*, int unit, const SpanSlopes&, float s, float t, float r, float q);
     void (*textureFragment)(GLContext*, float color[4], const float (*coords)[4], const float* lodFactors);
 };

@@ -7,19 +7,6 @@
 
 // ---- Tests and operations ------------------------------------------------------------------------------------------
 
-static bool PassesStencil(GLenum function, uint32_t reference, uint32_t stored) {
-    switch (function) {
-        case GL_NEVER: return false;
-        case GL_LESS: return reference < stored;
-        case GL_EQUAL: return reference == stored;
-        case GL_LEQUAL: return reference <= stored;
-        case GL_GREATER: return reference > stored;
-        case GL_NOTEQUAL: return reference != stored;
-        case GL_GEQUAL: return reference >= stored;
-        default: return true;
-    }
-}
-
 static uint32_t ApplyStencilOp(GLenum operation, uint32_t value, uint32_t reference, uint32_t largest) {
     switch (operation) {
         case GL_ZERO: return 0;
@@ -46,7 +33,8 @@ static void BuildStencilTables(GLContext* context) {
         auto result = [&](GLenum operation) {
             return uint8_t((value & ~written) | (ApplyStencilOp(operation, value, state.reference, largest) & written));
         };
-        buffer.testTable[value] = PassesStencil(state.func, state.reference & state.valueMask, value & state.valueMask);
+        buffer.testTable[value] =
+            Passes<uint32_t>(state.func, state.reference & state.valueMask, value & state.valueMask);
         buffer.failTable[value] = result(state.fail);
         buffer.depthFailTable[value] = result(state.depthFail);
         buffer.depthPassTable[value] = result(state.depthPass);

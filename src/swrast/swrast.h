@@ -104,8 +104,8 @@ TEXTURE_FILTER(FilterLinearMipmapLinear)
 TextureEnvProc FindTextureEnvProc(GLenum mode, GLenum baseFormat);
 
 void TextureFragment(GLContext*, float color[4], const float (*coords)[4], const float* lodFactors);
-float ZeroRhoLine(GLContext*, int unit, float s, float t, float r, float q);
-float ComputeRhoLine(GLContext*, int unit, float s, float t, float r, float q);
+float ZeroRhoLine(GLContext*, int unit);
+float ComputeRhoLine(GLContext*, int unit);
 float ZeroRhoPolygon(GLContext*, int unit, const SpanSlopes&, float s, float t, float r, float q);
 float ComputeRhoPolygon(GLContext*, int unit, const SpanSlopes&, float s, float t, float r, float q);
 

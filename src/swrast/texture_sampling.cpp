@@ -191,7 +191,7 @@ void SampleTextureMipmap(const TextureObject* object, TexelBytes* texel, float s
 
 // ---- The scale between texels and pixels ---------------------------------------------------------------------------
 
-float ZeroRhoLine(GLContext*, int, float, float, float, float) {
+float ZeroRhoLine(GLContext*, int) {
     return 0;
 }
 float ZeroRhoPolygon(GLContext*, int, const SpanSlopes&, float, float, float, float) {
@@ -229,7 +229,7 @@ float ComputeRhoPolygon(GLContext* context, int unit, const SpanSlopes& slopes, 
 }
 
 // The same along the whole line.
-float ComputeRhoLine(GLContext* context, int unit, float, float, float, float) {
+float ComputeRhoLine(GLContext* context, int unit) {
     const Vertex *a = context->raster.line.first, *b = context->raster.line.second;
     const float dx = b->window[0] - a->window[0], dy = b->window[1] - a->window[1], length2 = dx * dx + dy * dy;
     const float way = SquaredWay(context->textures.current[unit], a->texCoord[unit], b->texCoord[unit]);

@@ -144,12 +144,12 @@ static void TableChanged(GLContext* context, GLenum target) {
 }
 
 static void LoadEntries(GLContext* context, GLenum target, ColorTableRecord* table, GLsizei start, GLsizei count,
-                        GLenum format, GLenum type, const void* entries, bool tight) {
+                        GLenum format, GLenum type, const void* entries) {
     if (!entries) {
         return;
     }
     PixelSpanInfo span;
-    InitUnpackSpanInfo(context, &span, count, 1, 1, format, type, entries, tight);
+    InitUnpackSpanInfo(context, &span, count, 1, 1, format, type, entries);
     span.dst.skipPixels = start;
     DescribeTable(&span.dst, *table);
     LayOutForTable(&span);
@@ -157,19 +157,19 @@ static void LoadEntries(GLContext* context, GLenum target, ColorTableRecord* tab
     TableChanged(context, target);
 }
 
-void LoadColorTable(GLContext* context, GLenum target, GLenum internalFormat, GLsizei width, GLenum format, GLenum type,
-                    const void* entries, bool tight) {
+static void LoadColorTable(GLContext* context, GLenum target, GLenum internalFormat, GLsizei width, GLenum format,
+                           GLenum type, const void* entries) {
     if (const GLenum error = CheckColorTable(context, target, internalFormat, width, format, type)) {
         return SetGLError(error);
     }
     ColorTableRecord* table = FindTable(context, target);
     if (SizeTable(context, target, table, internalFormat, width)) {
-        LoadEntries(context, target, table, 0, width, format, type, entries, tight);
+        LoadEntries(context, target, table, 0, width, format, type, entries);
     }
 }
 
-void LoadColorSubTable(GLContext* context, GLenum target, GLsizei start, GLsizei count, GLenum format, GLenum type,
-                       const void* entries, bool tight) {
+static void LoadColorSubTable(GLContext* context, GLenum target, GLsizei start, GLsizei count, GLenum format,
+                              GLenum type, const void* entries) {
     ColorTableRecord* table = FindTable(context, target);
     if (!table || IsProxy(target)) {
         return SetGLError(GL_INVALID_ENUM);
@@ -180,19 +180,19 @@ void LoadColorSubTable(GLContext* context, GLenum target, GLsizei start, GLsizei
     if (const GLenum error = CheckTableFormat(format, type)) {
         return SetGLError(error);
     }
-    LoadEntries(context, target, table, start, count, format, type, entries, tight);
+    LoadEntries(context, target, table, start, count, format, type, entries);
 }
 
 void APIENTRY ExecColorTableEXT(GLenum target, GLenum internalFormat, GLsizei width, GLenum format, GLenum type,
                                 const GLvoid* table) {
     if (GLContext* context = GetContextOutsideBegin()) {
-        LoadColorTable(context, target, internalFormat, width, format, type, table, false);
+        LoadColorTable(context, target, internalFormat, width, format, type, table);
     }
 }
 void APIENTRY ExecColorSubTableEXT(GLenum target, GLsizei start, GLsizei count, GLenum format, GLenum type,
                                    const GLvoid* data) {
     if (GLContext* context = GetContextOutsideBegin()) {
-        LoadColorSubTable(context, target, start, count, format, type, data, false);
+        LoadColorSubTable(context, target, start, count, format, type, data);
     }
 }
 

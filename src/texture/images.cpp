@@ -161,7 +161,7 @@ static bool AllocCalledLevel(GLContext* context, TextureObject* object, const Te
 }
 
 static void TexImage(GLContext* context, const TextureCall& call, GLenum internalFormat, GLint border, GLenum format,
-                     GLenum type, const void* pixels, bool tight) {
+                     GLenum type, const void* pixels) {
     TakeUpPixelState(context);
     TextureObject* object = CheckTexImage(context, call, internalFormat, border, format, type);
     if (!object) {
@@ -170,7 +170,7 @@ static void TexImage(GLContext* context, const TextureCall& call, GLenum interna
     const int face = TextureFaceOf(call.target);
     if (AllocCalledLevel(context, object, call, PlainFormat(internalFormat), border) && pixels) {
         PixelSpanInfo span;
-        InitUnpackSpanInfo(context, &span, call.size[0], call.size[1], call.size[2], format, type, pixels, tight);
+        InitUnpackSpanInfo(context, &span, call.size[0], call.size[1], call.size[2], format, type, pixels);
         DescribeTexLevel(&span.dst, object, object->faces[face][call.number]);
         ComputeSrcImageLayout(&span);
         ComputeDstImageLayout(&span);
@@ -180,31 +180,23 @@ static void TexImage(GLContext* context, const TextureCall& call, GLenum interna
     MarkDirty(context, DIRTY_TEXTURE);
 }
 
-void TexImageTight(GLContext* context, int dimension, GLenum target, GLint level, GLenum internalFormat,
-                   const GLsizei size[3], GLint border, GLenum format, GLenum type, const void* pixels) {
-    TexImage(context, {dimension, target, level, {}, {size[0], size[1], size[2]}}, internalFormat, border, format, type,
-             pixels, true);
-}
-
 void APIENTRY ExecTexImage1D(GLenum target, GLint level, GLint internalformat, GLsizei width, GLint border,
                              GLenum format, GLenum type, const GLvoid* pixels) {
     if (GLContext* context = GetContextOutsideBegin()) {
-        TexImage(context, {1, target, level, {}, {width, 1, 1}}, GLenum(internalformat), border, format, type, pixels,
-                 false);
+        TexImage(context, {1, target, level, {}, {width, 1, 1}}, GLenum(internalformat), border, format, type, pixels);
     }
 }
 void APIENTRY ExecTexImage2D(GLenum target, GLint level, GLint internalformat, GLsizei width, GLsizei height,
                              GLint border, GLenum format, GLenum type, const GLvoid* pixels) {
     if (GLContext* context = GetContextOutsideBegin()) {
         TexImage(context, {2, target, level, {}, {width, height, 1}},
-                 PatchInternalFormat(context, GLenum(internalformat)), border, format, type, pixels, false);
+                 PatchInternalFormat(context, GLenum(internalformat)), border, format, type, pixels);
     }
 }
 void APIENTRY ExecTexImage3DEXT(GLenum target, GLint level, GLenum internalformat, GLsizei width, GLsizei height,
                                 GLsizei depth, GLint border, GLenum format, GLenum type, const GLvoid* pixels) {
     if (GLContext* context = GetContextOutsideBegin()) {
-        TexImage(context, {3, target, level, {}, {width, height, depth}}, internalformat, border, format, type, pixels,
-                 false);
+        TexImage(context, {3, target, level, {}, {width, height, depth}}, internalformat, border, format, type, pixels);
     }
 }
 
@@ -246,8 +238,7 @@ static void DescribeSubLevel(PixelSpanInfo* span, const TextureObject* object, c
     span->dst.skipImages = object->dimension == 3 ? level.border + call.offset[2] : 0;
 }
 
-static void TexSubImage(GLContext* context, const TextureCall& call, GLenum format, GLenum type, const void* pixels,
-                        bool tight) {
+static void TexSubImage(GLContext* context, const TextureCall& call, GLenum format, GLenum type, const void* pixels) {
     TakeUpPixelState(context);
     if (const GLenum error = CheckPixelFormat(format, type)) {
         return SetGLError(error);
@@ -263,7 +254,7 @@ static void TexSubImage(GLContext* context, const TextureCall& call, GLenum form
     const int face = TextureFaceOf(call.target);
     if (pixels) {
         PixelSpanInfo span;
-        InitUnpackSpanInfo(context, &span, call.size[0], call.size[1], call.size[2], format, type, pixels, tight);
+        InitUnpackSpanInfo(context, &span, call.size[0], call.size[1], call.size[2], format, type, pixels);
         DescribeSubLevel(&span, object, *level, call);
         ComputeSrcImageLayout(&span);
         ComputeDstImageLayout(&span);
@@ -278,22 +269,16 @@ static void TexSubImage(GLContext* context, const TextureCall& call, GLenum form
     }
 }
 
-void TexSubImageTight(GLContext* context, int dimension, GLenum target, GLint level, const GLint offset[3],
-                      const GLsizei size[3], GLenum format, GLenum type, const void* pixels) {
-    TexSubImage(context, {dimension, target, level, {offset[0], offset[1], offset[2]}, {size[0], size[1], size[2]}},
-                format, type, pixels, true);
-}
-
 void APIENTRY ExecTexSubImage1D(GLenum target, GLint level, GLint xoffset, GLsizei width, GLenum format, GLenum type,
                                 const GLvoid* pixels) {
     if (GLContext* context = GetContextOutsideBegin()) {
-        TexSubImage(context, {1, target, level, {xoffset}, {width, 1, 1}}, format, type, pixels, false);
+        TexSubImage(context, {1, target, level, {xoffset}, {width, 1, 1}}, format, type, pixels);
     }
 }
 void APIENTRY ExecTexSubImage2D(GLenum target, GLint level, GLint xoffset, GLint yoffset, GLsizei width, GLsizei height,
                                 GLenum format, GLenum type, const GLvoid* pixels) {
     if (GLContext* context = GetContextOutsideBegin()) {
-        TexSubImage(context, {2, target, level, {xoffset, yoffset}, {width, height, 1}}, format, type, pixels, false);
+        TexSubImage(context, {2, target, level, {xoffset, yoffset}, {width, height, 1}}, format, type, pixels);
     }
 }
 void APIENTRY ExecTexSubImage3DEXT(GLenum target, GLint level, GLint xoffset, GLint yoffset, GLint zoffset,
@@ -301,7 +286,7 @@ void APIENTRY ExecTexSubImage3DEXT(GLenum target, GLint level, GLint xoffset, GL
                                    const GLvoid* pixels) {
     if (GLContext* context = GetContextOutsideBegin()) {
         TexSubImage(context, {3, target, level, {xoffset, yoffset, zoffset}, {width, height, depth}}, format, type,
-                    pixels, false);
+                    pixels);
     }
 }
 

@@ -18,30 +18,6 @@ static bool IsOneOf(GLenum value, std::initializer_list<GLenum> values) {
 
 // ---- Counts --------------------------------------------------------------------------------------------------------
 
-int TexParameterParamCount(GLenum pname) {
-    switch (pname) {
-        case GL_TEXTURE_BORDER_COLOR: return 4;
-        case GL_TEXTURE_MAG_FILTER:
-        case GL_TEXTURE_MIN_FILTER:
-        case GL_TEXTURE_WRAP_S:
-        case GL_TEXTURE_WRAP_T:
-        case GL_TEXTURE_WRAP_R:
-        case GL_TEXTURE_PRIORITY:
-        case GL_TEXTURE_MIN_LOD:
-        case GL_TEXTURE_MAX_LOD:
-        case GL_TEXTURE_BASE_LEVEL:
-        case GL_TEXTURE_MAX_LEVEL:
-        case GL_GENERATE_MIPMAP:
-        case GL_TEXTURE_LOD_BIAS:
-        case GL_TEXTURE_COMPARE_SGIX:
-        case GL_TEXTURE_COMPARE_OPERATOR_SGIX:
-        case GL_DEPTH_TEXTURE_MODE:
-        case GL_TEXTURE_COMPARE_MODE:
-        case GL_TEXTURE_COMPARE_FUNC: return 1;
-        default: return -1;
-    }
-}
-
 int TexEnvParamCount(GLenum pname) {
     const bool isCombiner = (pname >= GL_COMBINE && pname <= GL_RGB_SCALE) || pname == GL_ALPHA_SCALE ||
                             pname - GL_SOURCE0_RGB < 3 || pname - GL_SOURCE0_ALPHA < 3 || pname - GL_OPERAND0_RGB < 3 ||
@@ -69,7 +45,6 @@ static float LodToRho2(float lod) {
 void TextureParamsChanged(GLContext* context, TextureObject* object) {
     object->minLodRho2 = LodToRho2(object->params.minLod);
     object->maxLodRho2 = LodToRho2(object->params.maxLod);
-    object->hwUnitWordsValid = false;
     MarkDirty(context, DIRTY_TEXTURE, DIRTY_TEX_PARAMS);
 }
 

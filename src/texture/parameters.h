@@ -3,6 +3,5 @@
 
 #include "context/basics.h"
 
-int TexParameterParamCount(GLenum pname);
 int TexEnvParamCount(GLenum pname);
 int TexGenParamCount(GLenum pname);

@@ -30,8 +30,7 @@ struct TextureLevel {
     int32_t texelFormatId;
     int32_t storageSize;
     int32_t updateX, updateY, updateWidth, updateHeight;  // the last sub-image
-    int32_t srcBytesPerTexel;
-    int32_t componentBits[7];  // R, G, B, A, luminance, intensity, depth
+    int32_t componentBits[7];                             // R, G, B, A, luminance, intensity, depth
     const TexelFormatDesc* format;
     void (*fetch)(const TextureLevel*, const TextureObject*, int image, int row, int column, TexelBytes* texel);
 };
@@ -65,14 +64,10 @@ struct TextureObject : NamedObject {
     uint32_t name;
     bool isProxy;  // described by glTexImage, without texels
     TextureParams params;
-    uint32_t hwUnitWords[5];  // the unit's registers as last built for this object
-    bool hwUnitWordsValid;
-    int32_t dimension;  // 1, 2, 3, or 6 for a cube map
-    int32_t levelCount;
+    int32_t dimension;                      // 1, 2, 3, or 6 for a cube map
     TextureLevel* faces[TextureFaceCount];  // MaxTextureLevels each; only the first but for cube maps
     ColorTableRecord palette;
     bool resident;
-    int32_t maxLog2Size;
     float maxLevelF;
     float minLodRho2, maxLodRho2;  // the level range as squared scale factors
     float lodCrossover;

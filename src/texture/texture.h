@@ -33,16 +33,6 @@ inline int TextureFaceOf(GLenum target) {
 void ReadTextureLevel(GLContext* context, TextureObject* object, const TextureLevel& level, GLenum format, GLenum type,
                       void* pixels);
 
-// The calls of display lists, whose images lie in tight rows.
-void TexImageTight(GLContext* context, int dimension, GLenum target, GLint level, GLenum internalFormat,
-                   const GLsizei size[3], GLint border, GLenum format, GLenum type, const void* pixels);
-void TexSubImageTight(GLContext* context, int dimension, GLenum target, GLint level, const GLint offset[3],
-                      const GLsizei size[3], GLenum format, GLenum type, const void* pixels);
-void LoadColorTable(GLContext* context, GLenum target, GLenum internalFormat, GLsizei width, GLenum format, GLenum type,
-                    const void* entries, bool tight);
-void LoadColorSubTable(GLContext* context, GLenum target, GLsizei start, GLsizei count, GLenum format, GLenum type,
-                       const void* entries, bool tight);
-
 // ---- Life of a context ---------------------------------------------------------------------------------------------
 // At creation, or at the first make-current; false when memory ran out. A free takes up whatever was made.
 

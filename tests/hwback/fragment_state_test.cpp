@@ -4,6 +4,7 @@
 #include <functional>
 
 #include "support/chips.h"
+#include "support/comparisons.h"
 
 #include <GL/glext.h>
 
@@ -34,19 +35,6 @@ protected:
     TestWindow window;
 };
 FOR_EACH_CHIP(FragmentState);
-
-bool Passes(GLenum function, double value, double stored) {
-    switch (function) {
-        case GL_NEVER: return false;
-        case GL_LESS: return value < stored;
-        case GL_EQUAL: return value == stored;
-        case GL_LEQUAL: return value <= stored;
-        case GL_GREATER: return value > stored;
-        case GL_NOTEQUAL: return value != stored;
-        case GL_GEQUAL: return value >= stored;
-        default: return true;
-    }
-}
 
 // ---- Depth and stencil ---------------------------------------------------------------------------------------------
 

@@ -1,4 +1,5 @@
 // What fragments come to in the buffers that the processor draws to.
+#include "support/comparisons.h"
 #include "support/software_context.h"
 
 namespace {
@@ -37,19 +38,6 @@ struct Format {
     bool stencilUsed;  // which changes the depth words
 };
 constexpr Format Formats[] = {{16, 8, false}, {24, 8, false}, {24, 8, true}, {32, 0, false}};
-
-bool Passes(GLenum function, double value, double stored) {
-    switch (function) {
-        case GL_NEVER: return false;
-        case GL_LESS: return value < stored;
-        case GL_EQUAL: return value == stored;
-        case GL_LEQUAL: return value <= stored;
-        case GL_GREATER: return value > stored;
-        case GL_NOTEQUAL: return value != stored;
-        case GL_GEQUAL: return value >= stored;
-        default: return true;
-    }
-}
 
 TEST(SoftwareBuffers, TestDepth) {
     for (const Format& format : Formats) {

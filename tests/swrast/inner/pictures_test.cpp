@@ -1,7 +1,7 @@
 // Primitives that the processor draws, from GL state to stored pixels.
 #include <algorithm>
-#include <cmath>
 
+#include "geometry/geometry.h"
 #include "support/software_context.h"
 
 namespace {
@@ -258,10 +258,7 @@ TEST(SoftwarePictures, LinesAreClipped) {
                 ends[i]->flags |= uint32_t(x < -1) << 16 | uint32_t(x > 1) << 17;
                 ends[i]->flags |= row.plane && x < 0 ? uint32_t(VertexOutsideUserPlane0) : 0;
             }
-            test.Run([&] {
-                GeometryProcs& procs = context->geometry.procs;
-                procs.clipLine(context, ends[0], ends[1]);
-            });
+            test.Run([&] { ClipAndRenderLine(context, ends[0], ends[1]); });
             const int count = row.last - row.first + 1;
             EXPECT_NEAR(64 * 64 - test.Count(0), count, count ? 1 : 0) << row.x0 << " to " << row.x1;
             if (count) {
