@@ -14,6 +14,9 @@ void MarkTexUnitProjective(GLContext*, int) {}
 void UpdateLineStippleTexture(GLContext*) {}
 void UpdatePolygonStippleTexture(GLContext*) {}
 void CreateSmoothPointTexture(GLContext*) {}
+const EmulationImage* FindEmulationImage(GLContext*) {
+    return nullptr;
+}
 
 void TransformLightsToObject(GLContext*) {}
 

@@ -74,6 +74,8 @@ void UpdateLineStippleTexture(GLContext* context);
 void UpdatePolygonStippleTexture(GLContext* context);
 // Makes the disc that smooth points are drawn with, once.
 void CreateSmoothPointTexture(GLContext* context);
+// The image that the emulation in force needs, made when it isn't there yet; null when it can't be made.
+const EmulationImage* FindEmulationImage(GLContext* context);
 
 // ---- Validation ----------------------------------------------------------------------------------------------------
 // Each takes one kind of GL state into the register image.

@@ -81,6 +81,14 @@ using QuadProc = void (*)(GLContext*, Vertex*, Vertex*, Vertex*, Vertex*);
 // An emulation takes a texture unit behind those that the application uses.
 enum class Emulation : uint8_t { None = 0, SmoothPoints = 1, LineStipple = 2, PolygonStipple = 4, DepthCompare = 8 };
 
+// A texture of the driver's own that an emulation draws through, as a texture unit is told of it.
+struct EmulationImage {
+    IDirectDrawSurface* surface;
+    uint8_t* texels;
+    uint32_t pitch;
+    uint32_t chipAddress;  // of the row in use; a byte offset in video memory
+};
+
 struct HwState {
     RegisterImage wanted;             // what is sent, when its group is dirty
     RegisterImage built;              // words that several parts of validation put together

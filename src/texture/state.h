@@ -3,6 +3,7 @@
 
 #include "geometry/state.h"
 
+struct IDirectDrawSurface;
 struct NameTable;
 struct PixelSpanInfo;
 struct TexelFormatDesc;
@@ -16,6 +17,16 @@ constexpr int MaxTextureLevels = 12;
 // Bytes R, G, B, A of a texel; luminance, intensity and index in the first.
 struct TexelBytes {
     uint8_t b[4];
+};
+
+// Where a level lies in texture memory; all 0 while it lies nowhere. Known to the chip by its address.
+struct TexelPlacement {
+    IDirectDrawSurface* surface;
+    uint8_t* texels;  // the processor's address, good until the surface is lost or released
+    uint32_t pitch, slicePitch;
+    uint32_t chipAddress;  // a byte offset in video memory, or an address of AGP memory
+    bool inAgp;
+    bool generated;  // the manager made its texels from the level before
 };
 
 struct TextureLevel {
@@ -32,6 +43,7 @@ struct TextureLevel {
     int32_t updateX, updateY, updateWidth, updateHeight;  // the last sub-image
     int32_t componentBits[7];                             // R, G, B, A, luminance, intensity, depth
     const TexelFormatDesc* format;
+    TexelPlacement placement;
     void (*fetch)(const TextureLevel*, const TextureObject*, int image, int row, int column, TexelBytes* texel);
 };
 
@@ -67,7 +79,9 @@ struct TextureObject : NamedObject {
     int32_t dimension;                      // 1, 2, 3, or 6 for a cube map
     TextureLevel* faces[TextureFaceCount];  // MaxTextureLevels each; only the first but for cube maps
     ColorTableRecord palette;
-    bool resident;
+    bool resident;         // texture memory holds its texels, as they are now
+    int32_t placedLevels;  // those that its surfaces hold, from the first on
+    uint32_t placements;   // counts the times that it got surfaces: the chip's addresses are new
     float maxLevelF;
     float minLodRho2, maxLodRho2;  // the level range as squared scale factors
     float lodCrossover;
