@@ -77,32 +77,26 @@ static void GetTexParameter(GLContext* context, GLenum target, GLenum pname, Que
     }
 }
 
-static bool IsCompressed(const TextureLevel& level) {
-    return level.baseFormat == GL_COMPRESSED_RGB || level.baseFormat == GL_COMPRESSED_RGBA;
-}
-
 static void GetLevelParameter(const TextureObject* object, const TextureLevel& level, GLenum pname,
                               QueryResult& result) {
-    const bool compressed = IsCompressed(level);
+    const int compressedSize = CompressedImageSize(level);
     const int border = 2 * level.border;
-    const int width = compressed ? level.innerWidth + border : level.width;
-    const int height = compressed ? level.innerHeight + border : level.height;
     static constexpr GLenum Sizes[] = {GL_TEXTURE_RED_SIZE,      GL_TEXTURE_GREEN_SIZE,     GL_TEXTURE_BLUE_SIZE,
                                        GL_TEXTURE_ALPHA_SIZE,    GL_TEXTURE_LUMINANCE_SIZE, GL_TEXTURE_INTENSITY_SIZE,
                                        GL_TEXTURE_DEPTH_SIZE_ARB};
     switch (pname) {
         // An axis that the texture doesn't have reads 1, whatever the border.
-        case GL_TEXTURE_WIDTH: result.Int(width); return;
-        case GL_TEXTURE_HEIGHT: result.Int(object->dimension < 2 ? height - border : height); return;
+        case GL_TEXTURE_WIDTH: result.Int(level.width); return;
+        case GL_TEXTURE_HEIGHT: result.Int(object->dimension < 2 ? level.height - border : level.height); return;
         case GL_TEXTURE_DEPTH: result.Int(object->dimension == 3 ? level.depth : level.depth - border); return;
         case GL_TEXTURE_INTERNAL_FORMAT: result.Int(level.requestedFormat); return;
         case GL_TEXTURE_BORDER: result.Int(level.border); return;
-        case GL_TEXTURE_COMPRESSED: result.Bool(compressed); return;
+        case GL_TEXTURE_COMPRESSED: result.Bool(compressedSize); return;
         case GL_TEXTURE_COMPRESSED_IMAGE_SIZE:
-            if (!compressed) {
+            if (!compressedSize) {
                 SetGLError(GL_INVALID_OPERATION);
             }
-            result.Int(compressed ? level.imageSize : 0);
+            result.Int(compressedSize);
             return;
     }
     const GLenum* size = std::find(std::begin(Sizes), std::end(Sizes), pname);

@@ -451,3 +451,6 @@ void APIENTRY ExecCullParameterdvEXT(GLenum pname, GLdouble* params) {
         ExecCullParameterfvEXT(pname, values);
     }
 }
+
+// Pixels have no samples that a fragment could miss.
+void APIENTRY ExecSampleCoverageARB(GLfloat, GLboolean) {}

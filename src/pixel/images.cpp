@@ -194,6 +194,18 @@ void CopyClientImage(GLContext* context, int width, int height, int depth, GLenu
     }
 }
 
+void PackClientImage(GLContext* context, int width, int height, GLenum format, GLenum type, const void* copy,
+                     void* pixels) {
+    PixelSpanInfo span;
+    InitPackSpanInfo(context, &span, width, height, 1, format, type, pixels);
+    ComputeDstImageLayout(&span);
+    const size_t rowSize = size_t(width) * size_t(span.dst.groupBytes);
+    for (int row = 0; row < height; ++row) {
+        CopyBytes(span.dst, static_cast<const uint8_t*>(copy) + size_t(row) * rowSize, rowSize,
+                  span.dst.start + row * span.dst.rowStride);
+    }
+}
+
 // ---- Polygon stipple -----------------------------------------------------------------------------------------------
 
 void UnpackStipple(GLContext* context, const GLubyte* mask, PolygonStipple* pattern) {

@@ -55,6 +55,9 @@ void CopyClientImage(GLContext* context, int width, int height, int depth, GLenu
                      const void* pixels, void* copy);
 void* UnpackClientImage(GLContext* context, int width, int height, int depth, GLenum format, GLenum type,
                         const void* pixels);
+// Copies such an image to the application's memory under the pack state.
+void PackClientImage(GLContext* context, int width, int height, GLenum format, GLenum type, const void* copy,
+                     void* pixels);
 // Bytes of such an image.
 uint64_t ImageSizeBytes(int width, int height, int depth, GLenum format, GLenum type);
 

@@ -88,6 +88,16 @@ void Fetch(const TextureLevel* level, const TextureObject* object, int image, in
     }
 }
 
+template <const BlockFormat& Blocks> void FetchFromBlock(const TextureLevel* level, const TextureObject* object, int,
+                                                         int row, int column, TexelBytes* texel) {
+    if (column < 0 || column >= level->width || row < 0 || row >= level->height) {
+        *texel = BorderTexel(object);
+    } else {
+        const size_t block = size_t(row / 4) * Blocks.RowBytes(level->width) + size_t(column / 4 * Blocks.blockBytes);
+        DecodeS3TCTexel(Blocks, level->data + block, row % 4 * 4 + column % 4, texel->b);
+    }
+}
+
 }  // namespace
 
 TexelFetch FindTexelFetch(int format) {
@@ -102,6 +112,9 @@ TexelFetch FindTexelFetch(int format) {
         case FormatIntensity8: return Fetch<FormatIntensity8, 1>;
         case FormatIndex8: return Fetch<FormatIndex8, 1>;
         case FormatIndex16: return Fetch<FormatIndex16, 2>;
-        default: return Nop;  // blocks and depths
+        case FormatDxt1: return FetchFromBlock<Dxt1>;
+        case FormatDxt3: return FetchFromBlock<Dxt3>;
+        case FormatDxt5: return FetchFromBlock<Dxt5>;
+        default: return Nop;  // depths
     }
 }

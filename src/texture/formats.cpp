@@ -76,9 +76,3 @@ const TexelFormatDesc* ChooseTexelFormat(GLenum internalFormat, GLenum* baseForm
     }
     return nullptr;
 }
-
-bool IsBlockFormat(GLenum internalFormat) {
-    return internalFormat == GL_RGB_S3TC || internalFormat == GL_RGBA_S3TC ||
-           (internalFormat >= GL_COMPRESSED_RGB_S3TC_DXT1_EXT && internalFormat <= GL_COMPRESSED_RGBA_S3TC_DXT5_EXT) ||
-           internalFormat == GL_COMPRESSED_RGB || internalFormat == GL_COMPRESSED_RGBA;
-}

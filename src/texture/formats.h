@@ -2,6 +2,7 @@
 #pragma once
 
 #include "context/context.h"
+#include "texture/s3tc.h"
 
 // Numbers of the layouts; the texture manager's own table goes by them too.
 enum TexelFormat : int32_t {
@@ -34,11 +35,10 @@ struct TexelFormatDesc {
 // Null for what is no internal format; the base format is then left alone.
 const TexelFormatDesc* ChooseTexelFormat(GLenum internalFormat, GLenum* baseFormat);
 
-// Whether levels of an internal format are stored in blocks, where the call allows it.
-bool IsBlockFormat(GLenum internalFormat);
 inline bool IsDepthFormat(GLenum format) {
     return format == GL_DEPTH_COMPONENT || (format >= GL_DEPTH_COMPONENT16 && format <= GL_DEPTH_COMPONENT32);
 }
-inline bool HoldsBlocks(const TextureLevel& level) {
-    return level.baseFormat == GL_COMPRESSED_RGB || level.baseFormat == GL_COMPRESSED_RGBA;
+// The blocks that a level consists of; null when it consists of texels.
+inline const BlockFormat* BlocksOf(const TextureLevel& level) {
+    return ChooseS3TCEncoder(level.requestedFormat);
 }

@@ -73,7 +73,8 @@ static bool AllowsDepth(GLenum target) {
 
 static bool CheckInternalFormat(GLenum internalFormat, GLenum format, GLenum type) {
     GLenum base = GL_NONE;
-    if (!ChooseTexelFormat(internalFormat, &base) && !IsBlockFormat(internalFormat)) {
+    const bool isOldName = internalFormat == GL_RGB_S3TC || internalFormat == GL_RGBA_S3TC;
+    if (!ChooseTexelFormat(internalFormat, &base) && !isOldName) {
         return Fail(GL_INVALID_ENUM);
     }
     if ((base == GL_DEPTH_COMPONENT) != (format == GL_DEPTH_COMPONENT)) {
@@ -146,9 +147,8 @@ static GLenum PatchInternalFormat(const GLContext* context, GLenum format) {
 
 // What a format that is stored in blocks becomes where it can't be.
 static GLenum PlainFormat(GLenum internalFormat) {
-    const bool isRgb = internalFormat == GL_RGB_S3TC || internalFormat == GL_COMPRESSED_RGB ||
-                       internalFormat == GL_COMPRESSED_RGB_S3TC_DXT1_EXT;
-    return !IsBlockFormat(internalFormat) ? internalFormat : isRgb ? GL_RGB8 : GL_RGBA8;
+    const BlockFormat* blocks = ChooseS3TCEncoder(internalFormat);
+    return !blocks ? internalFormat : blocks == &Dxt1 ? GL_RGB8 : GL_RGBA8;
 }
 
 // Gives a level the size of a call; the stored axes that the call doesn't have are as thick as the border.
@@ -167,11 +167,20 @@ static void TexImage(GLContext* context, const TextureCall& call, GLenum interna
     if (!object) {
         return;
     }
-    const int face = TextureFaceOf(call.target);
-    if (AllocCalledLevel(context, object, call, PlainFormat(internalFormat), border) && pixels) {
+    const BlockFormat* blocks = call.dimension == 2 ? ChooseS3TCEncoder(internalFormat) : nullptr;
+    if (blocks && (border != 0 || (pixels && !IsS3TCSource(format, type)))) {
+        return SetGLError(GL_INVALID_OPERATION);
+    }
+    const TextureLevel& level = object->faces[TextureFaceOf(call.target)][call.number];
+    if (!AllocCalledLevel(context, object, call, blocks ? blocks->format : PlainFormat(internalFormat), border)) {
+        pixels = nullptr;
+    }
+    if (pixels && blocks) {
+        CompressLevel(context, level, format, type, pixels);
+    } else if (pixels) {
         PixelSpanInfo span;
         InitUnpackSpanInfo(context, &span, call.size[0], call.size[1], call.size[2], format, type, pixels);
-        DescribeTexLevel(&span.dst, object, object->faces[face][call.number]);
+        DescribeTexLevel(&span.dst, object, level);
         ComputeSrcImageLayout(&span);
         ComputeDstImageLayout(&span);
         TransferImage(context, &span);
@@ -251,8 +260,20 @@ static void TexSubImage(GLContext* context, const TextureCall& call, GLenum form
     if (!level) {
         return;
     }
-    const int face = TextureFaceOf(call.target);
-    if (pixels) {
+    if (BlocksOf(*level) && context->appPatchFlags & (PatchCompressRgba4 | PatchCompressRgba8)) {
+        StoreDecompressedTexture(context, object);  // which is quicker to update
+    }
+    if (BlocksOf(*level)) {
+        if (call.size[0] != level->width || call.size[1] != level->height) {
+            return SetGLError(GL_INVALID_VALUE);
+        }
+        if (!IsS3TCSource(format, type)) {
+            return SetGLError(GL_INVALID_OPERATION);
+        }
+        if (pixels) {
+            CompressLevel(context, *level, format, type, pixels);
+        }
+    } else if (pixels) {
         PixelSpanInfo span;
         InitUnpackSpanInfo(context, &span, call.size[0], call.size[1], call.size[2], format, type, pixels);
         DescribeSubLevel(&span, object, *level, call);
@@ -264,7 +285,7 @@ static void TexSubImage(GLContext* context, const TextureCall& call, GLenum form
     level->updateY = level->border + call.offset[1];
     level->updateWidth = call.size[0];
     level->updateHeight = call.size[1];
-    if (!UploadSubImage(context, object, face, call.number)) {
+    if (!UploadSubImage(context, object, TextureFaceOf(call.target), call.number)) {
         MarkDirty(context, DIRTY_TEXTURE);
     }
 }
@@ -346,7 +367,7 @@ static void CopyTexSubImage(const TextureCall& call, GLint x, GLint y) {
     if (!level) {
         return;
     }
-    if (HoldsBlocks(*level)) {
+    if (BlocksOf(*level)) {
         return SetGLError(GL_INVALID_OPERATION);
     }
     CopyToLevel(context, object, *level, call, x, y);

@@ -39,8 +39,11 @@ bool AllocTexLevel(GLContext* context, TextureObject* object, TextureLevel* leve
         return false;
     }
     if (!object->isProxy) {
-        const uint64_t size =
-            uint64_t(width) * uint64_t(height) * uint64_t(depth) * uint64_t(format->bytesPerTexel) + 1;
+        const BlockFormat* blocks = ChooseS3TCEncoder(internalFormat);
+        const uint64_t bytes =
+            blocks ? blocks->ImageBytes(width, height)
+                   : uint64_t(width) * uint64_t(height) * uint64_t(depth) * uint64_t(format->bytesPerTexel);
+        const uint64_t size = bytes + 1;
         if (size != uint64_t(level->storageSize)) {
             void* data = size < INT32_MAX ? context->allocator.reallocate(context, level->data, size_t(size)) : nullptr;
             if (!data) {
@@ -123,6 +126,9 @@ GLenum TextureBaseFormat(const GLContext*, const TextureObject* object) {
 
 void ReadTextureLevel(GLContext* context, TextureObject* object, const TextureLevel& level, GLenum format, GLenum type,
                       void* pixels) {
+    if (BlocksOf(level)) {
+        return ReadCompressedLevel(context, level, format, type, pixels);
+    }
     const int height = object->dimension == 1 ? 1 : level.height, depth = object->dimension == 3 ? level.depth : 1;
     PixelSpanInfo span;
     InitPackSpanInfo(context, &span, level.width, height, depth, format, type, pixels);

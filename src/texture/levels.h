@@ -18,6 +18,15 @@ void DescribeTexLevel(PixelImageDesc* image, const TextureObject* object, const 
 // Whether a level has the size and layout that the first one asks of it.
 bool FitsFirstLevel(const TextureObject* object, int face, int number);
 
+// ---- Levels of blocks ----------------------------------------------------------------------------------------------
+
+// Encodes an image of the application's, of the level's size.
+void CompressLevel(GLContext* context, const TextureLevel& level, GLenum format, GLenum type, const void* pixels);
+// Makes all levels of an object plain ones, with four bits or so for each component.
+void StoreDecompressedTexture(GLContext* context, TextureObject* object);
+// Writes a level to the application's memory under the pack state, as far as this format is answered.
+void ReadCompressedLevel(GLContext* context, const TextureLevel& level, GLenum format, GLenum type, void* pixels);
+
 // ---- The manager of texture memory ---------------------------------------------------------------------------------
 
 bool InitTextureManager(GLContext* context);

@@ -13,10 +13,6 @@ constexpr int BlockTexels = 16;  // row by row
 // ---- Formats -------------------------------------------------------------------------------------------------------
 
 const BlockFormat* ChooseS3TCEncoder(GLenum internalFormat) {
-    static constexpr BlockFormat Dxt1 = {GL_COMPRESSED_RGB_S3TC_DXT1_EXT, 8};
-    static constexpr BlockFormat Dxt1Alpha = {GL_COMPRESSED_RGBA_S3TC_DXT1_EXT, 8};
-    static constexpr BlockFormat Dxt3 = {GL_COMPRESSED_RGBA_S3TC_DXT3_EXT, 16};
-    static constexpr BlockFormat Dxt5 = {GL_COMPRESSED_RGBA_S3TC_DXT5_EXT, 16};
     switch (internalFormat) {
         case GL_COMPRESSED_RGB_S3TC_DXT1_EXT:
         case GL_COMPRESSED_RGB:
@@ -212,14 +208,18 @@ void EncodeDXT5Alpha(uint8_t* out, const uint8_t* alpha) {
 
 }  // namespace
 
-bool EncodeS3TCImage(const BlockFormat& blockFormat, uint8_t* blocks, const void* pixels, GLenum format, GLenum type,
+static const PixelReader* FindReader(GLenum format, GLenum type) {
+    return std::find_if(std::begin(PixelReaders), std::end(PixelReaders),
+                        [&](const PixelReader& reader) { return reader.format == format && reader.type == type; });
+}
+
+bool IsS3TCSource(GLenum format, GLenum type) {
+    return FindReader(format, type) != std::end(PixelReaders);
+}
+
+void EncodeS3TCImage(const BlockFormat& blockFormat, uint8_t* blocks, const void* pixels, GLenum format, GLenum type,
                      int width, int height) {
-    const auto reader = std::find_if(std::begin(PixelReaders), std::end(PixelReaders), [&](const PixelReader& other) {
-        return other.format == format && other.type == type;
-    });
-    if (reader == std::end(PixelReaders)) {
-        return false;
-    }
+    const PixelReader* reader = FindReader(format, type);
     for (int top = 0; top < height; top += 4) {
         for (int left = 0; left < width; left += 4) {
             WorkingBlock block;
@@ -238,68 +238,47 @@ bool EncodeS3TCImage(const BlockFormat& blockFormat, uint8_t* blocks, const void
             blocks += 8;
         }
     }
-    return true;
 }
 
 // ---- Decoding ------------------------------------------------------------------------------------------------------
 
-using DecodedBlock = uint8_t[BlockTexels][4];
-
-static void DecodeColorBlock(DecodedBlock out, const uint8_t* block, bool alwaysFourColors) {
+// A colour between the stored ends of a block, or one of them.
+static void DecodeColor(const uint8_t* block, int texel, bool alwaysFourColors, uint8_t* rgba) {
     const uint16_t first = Load<uint16_t>(block), last = Load<uint16_t>(block + 2);
+    const uint32_t index = Load<uint32_t>(block + 4) >> 2 * texel & 3;
     const bool fourColors = alwaysFourColors || first > last;
-    uint8_t palette[4][4] = {};
+    const int a[3] = {first >> 11 << 3, (first >> 5 & 0x3F) << 2, (first & 0x1F) << 3};
+    const int b[3] = {last >> 11 << 3, (last >> 5 & 0x3F) << 2, (last & 0x1F) << 3};
     for (int i = 0; i < 3; ++i) {
-        auto widen = [i](int color) {
-            return i == 0 ? color >> 11 << 3 : i == 1 ? (color >> 5 & 0x3F) << 2 : (color & 0x1F) << 3;
-        };
-        const int a = widen(first), b = widen(last);
-        palette[0][i] = uint8_t(a);
-        palette[1][i] = uint8_t(b);
-        palette[2][i] = uint8_t(fourColors ? (2 * a + b) / 3 : (a + b) / 2);
-        palette[3][i] = uint8_t(fourColors ? (a + 2 * b) / 3 : 0);
+        const int between = fourColors ? (2 * a[i] + b[i]) / 3 : (a[i] + b[i]) / 2;
+        const int colors[4] = {a[i], b[i], between, fourColors ? (a[i] + 2 * b[i]) / 3 : 0};
+        rgba[i] = uint8_t(colors[index]);
     }
-    palette[0][3] = palette[1][3] = palette[2][3] = 0xFF;
-    palette[3][3] = fourColors ? 0xFF : 0;
-    const uint32_t indexes = Load<uint32_t>(block + 4);
-    for (int texel = 0; texel < BlockTexels; ++texel) {
-        memcpy(out[texel], palette[indexes >> 2 * texel & 3], 4);
-    }
+    rgba[3] = fourColors || index < 3 ? 0xFF : 0;
 }
 
-static void DecodeDXT3Alpha(DecodedBlock out, const uint8_t* block) {
-    for (int texel = 0; texel < BlockTexels; ++texel) {
-        out[texel][3] = uint8_t((block[texel / 2] >> texel % 2 * 4 & 0xF) * 17);
-    }
-}
-
-static void DecodeDXT5Alpha(DecodedBlock out, const uint8_t* block) {
-    const std::array<int, 8> palette = AlphaPalette(block[0], block[1]);
-    const uint64_t indexes = Load<uint64_t>(block) >> 16;
-    for (int texel = 0; texel < BlockTexels; ++texel) {
-        out[texel][3] = uint8_t(palette[indexes >> 3 * texel & 7]);
+void DecodeS3TCTexel(const BlockFormat& blockFormat, const uint8_t* block, int texel, uint8_t* rgba) {
+    const bool hasAlphas = blockFormat.blockBytes == 16;
+    DecodeColor(block + (hasAlphas ? 8 : 0), texel, hasAlphas, rgba);
+    if (blockFormat.format == GL_COMPRESSED_RGBA_S3TC_DXT3_EXT) {
+        rgba[3] = uint8_t((block[texel / 2] >> texel % 2 * 4 & 0xF) * 17);
+    } else if (hasAlphas) {
+        const uint64_t indexes = Load<uint64_t>(block) >> 16;
+        rgba[3] = uint8_t(AlphaPalette(block[0], block[1])[indexes >> 3 * texel & 7]);
     }
 }
 
 void DecompressS3TCImage(const BlockFormat& blockFormat, uint8_t* texels, const uint8_t* blocks, int width,
                          int height) {
-    const bool hasAlphas = blockFormat.blockBytes == 16;
-    for (int top = 0; top < height; top += 4) {
-        for (int left = 0; left < width; left += 4, blocks += blockFormat.blockBytes) {
-            DecodedBlock decoded;
-            DecodeColorBlock(decoded, blocks + (hasAlphas ? 8 : 0), hasAlphas);
-            if (hasAlphas) {
-                const bool interpolated = blockFormat.format == GL_COMPRESSED_RGBA_S3TC_DXT5_EXT;
-                (interpolated ? DecodeDXT5Alpha : DecodeDXT3Alpha)(decoded, blocks);
-            }
-            const size_t columns = size_t(std::min(4, width - left));
-            for (int row = 0; row < std::min(4, height - top); ++row) {
-                memcpy(texels + (size_t(top + row) * size_t(width) + size_t(left)) * 4, decoded[row * 4], columns * 4);
-            }
+    for (int y = 0; y < height; ++y) {
+        const uint8_t* row = blocks + size_t(y / 4) * blockFormat.RowBytes(width);
+        for (int x = 0; x < width; ++x, texels += 4) {
+            DecodeS3TCTexel(blockFormat, row + x / 4 * blockFormat.blockBytes, y % 4 * 4 + x % 4, texels);
         }
     }
 }
 
+// Runs `convert(i)` for each word of a result.
 template <class Word, class Convert> static void ConvertAll(void* out, size_t count, Convert convert) {
     for (size_t i = 0; i < count; ++i) {
         const Word word = Word(convert(i));
@@ -307,24 +286,34 @@ template <class Word, class Convert> static void ConvertAll(void* out, size_t co
     }
 }
 
+// A texel in one word, the leading bits of each component.
+static uint32_t PackTexel(const uint8_t* rgba, const std::array<int, 4>& bits) {
+    uint32_t word = 0;
+    for (int count : bits) {
+        word = word << count | uint32_t(*rgba++ * 0x101 >> (16 - count));
+    }
+    return word;
+}
+
 void ExpandDecodedTexels(void* out, GLenum type, const uint8_t* texels, size_t count) {
     const size_t components = count * 4;
+    auto pack = [texels](const std::array<int, 4>& bits) {
+        return [=](size_t i) { return PackTexel(texels + i * 4, bits); };
+    };
     switch (type) {
+        case GL_BYTE: return ConvertAll<int8_t>(out, components, [&](size_t i) { return texels[i] >> 1; });
+        case GL_SHORT: return ConvertAll<int16_t>(out, components, [&](size_t i) { return texels[i] * 0x101 >> 1; });
         case GL_UNSIGNED_SHORT:
             return ConvertAll<uint16_t>(out, components, [&](size_t i) { return texels[i] * 0x101; });
+        case GL_INT:
+            return ConvertAll<int32_t>(out, components, [&](size_t i) { return texels[i] * 0x01010101u >> 1; });
         case GL_UNSIGNED_INT:
             return ConvertAll<uint32_t>(out, components, [&](size_t i) { return texels[i] * 0x01010101u; });
         case GL_FLOAT: return ConvertAll<float>(out, components, [&](size_t i) { return texels[i] * 0.003921569f; });
-        case GL_UNSIGNED_SHORT_4_4_4_4:
-            return ConvertAll<uint16_t>(out, count, [&](size_t i) {
-                const uint8_t* texel = texels + i * 4;
-                return texel[0] >> 4 << 12 | texel[1] >> 4 << 8 | (texel[2] & 0xF0) | texel[3] >> 4;
-            });
-        case GL_UNSIGNED_SHORT_5_5_5_1:
-            return ConvertAll<uint16_t>(out, count, [&](size_t i) {
-                const uint8_t* texel = texels + i * 4;
-                return texel[0] >> 3 << 11 | texel[1] >> 3 << 6 | texel[2] >> 3 << 1 | texel[3] >> 7;
-            });
+        case GL_UNSIGNED_SHORT_4_4_4_4: return ConvertAll<uint16_t>(out, count, pack({4, 4, 4, 4}));
+        case GL_UNSIGNED_SHORT_5_5_5_1: return ConvertAll<uint16_t>(out, count, pack({5, 5, 5, 1}));
+        case GL_UNSIGNED_INT_8_8_8_8: return ConvertAll<uint32_t>(out, count, pack({8, 8, 8, 8}));
+        case GL_UNSIGNED_INT_10_10_10_2: return ConvertAll<uint32_t>(out, count, pack({10, 10, 10, 2}));
         default: memcpy(out, texels, components);
     }
 }

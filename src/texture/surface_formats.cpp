@@ -63,10 +63,11 @@ static void CopyWords(const TextureObject*, const TextureLevel& level, const Tex
                [&box](uint8_t* out, const uint8_t* texels) { memcpy(out, texels, size_t(box.width) * 2); });
 }
 
-// The level's width is the bytes of a row of blocks, its height the number of rows.
 static void CopyBlocks(const TextureObject*, const TextureLevel& level, const TexelBox&, const TexelPlace& place) {
-    ForEachRow(level, {0, 0, 0, level.width, level.height, 1}, place, 1,
-               [&level](uint8_t* out, const uint8_t* blocks) { memcpy(out, blocks, size_t(level.width)); });
+    const size_t rowBytes = BlocksOf(level)->RowBytes(level.width);
+    for (size_t row = 0; row < size_t(level.height + 3) / 4; ++row) {
+        memcpy(place.data + row * place.rowPitch, level.data + row * rowBytes, rowBytes);
+    }
 }
 
 // The entries of a palette lie there like texels of its base format.

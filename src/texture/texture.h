@@ -29,6 +29,8 @@ inline int TextureFaceOf(GLenum target) {
     const GLenum face = target - GL_TEXTURE_CUBE_MAP_POSITIVE_X;
     return face < GLenum(TextureFaceCount) ? int(face) : 0;
 }
+// Bytes of a level that is stored in blocks; 0 for every other one.
+int CompressedImageSize(const TextureLevel& level);
 // Writes a level's image to the application's memory under the pack state.
 void ReadTextureLevel(GLContext* context, TextureObject* object, const TextureLevel& level, GLenum format, GLenum type,
                       void* pixels);

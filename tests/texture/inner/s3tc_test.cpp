@@ -14,13 +14,9 @@ namespace {
 
 using Bytes = std::vector<uint8_t>;
 
-const BlockFormat& Dxt1 = *ChooseS3TCEncoder(GL_COMPRESSED_RGB_S3TC_DXT1_EXT);
-const BlockFormat& Dxt3 = *ChooseS3TCEncoder(GL_COMPRESSED_RGBA_S3TC_DXT3_EXT);
-const BlockFormat& Dxt5 = *ChooseS3TCEncoder(GL_COMPRESSED_RGBA_S3TC_DXT5_EXT);
-
 Bytes Encode(const BlockFormat& blockFormat, const void* pixels, GLenum format, GLenum type, int width, int height) {
     Bytes blocks(blockFormat.ImageBytes(width, height) + 1, 0xEE);
-    EXPECT_TRUE(EncodeS3TCImage(blockFormat, blocks.data(), pixels, format, type, width, height));
+    EncodeS3TCImage(blockFormat, blocks.data(), pixels, format, type, width, height);
     EXPECT_EQ(blocks.back(), 0xEE) << "written beyond the image";
     blocks.pop_back();
     return blocks;
@@ -140,8 +136,7 @@ TEST(S3tc, EveryPixelLayoutGivesTheSameBlocks) {
     const Bytes rgb = Encode(Dxt1, bytes.data(), GL_RGB, GL_UNSIGNED_BYTE, 4, 4);
     EXPECT_EQ(Encode(Dxt1, shorts.data(), GL_RGB, GL_UNSIGNED_SHORT, 4, 4), rgb);
     EXPECT_EQ(Encode(Dxt1, swapped(shorts, 3).data(), GL_BGR, GL_UNSIGNED_SHORT, 4, 4), rgb);
-    uint8_t block[16];
-    EXPECT_FALSE(EncodeS3TCImage(Dxt1, block, bytes.data(), GL_BGRA, GL_UNSIGNED_BYTE, 4, 4));
+    EXPECT_FALSE(IsS3TCSource(GL_BGRA, GL_UNSIGNED_BYTE));
 }
 
 // Two colours survive the way there and back in images of every size, in their places.

@@ -117,7 +117,9 @@ TEST(SurfaceFormats, BlocksGoWhole) {
     std::copy_n(blocks.begin(), 16, expected.begin());
     std::copy_n(blocks.begin() + 16, 16, expected.begin() + 20);
     const HwTextureFormat& format = *GetHwTextureFormatRecord(FormatDxt1);
-    format.store(nullptr, Level(blocks, 16, 2), {0, 0, 0, 8, 8, 1}, {surface.data(), 20, 0});
+    TextureLevel level = Level(blocks, 8, 8);
+    level.requestedFormat = GL_COMPRESSED_RGB_S3TC_DXT1_EXT;
+    format.store(nullptr, level, {0, 0, 0, 8, 8, 1}, {surface.data(), 20, 0});
     EXPECT_EQ(surface, expected);
     EXPECT_EQ(format.pixelFormat.dwFourCC, MAKEFOURCC('D', 'X', 'T', '1'));
 }

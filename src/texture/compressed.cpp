@@ -1,0 +1,203 @@
+// Levels that are stored in blocks: images that come compressed, and those that the driver compresses itself.
+#include "glcore/glcore.h"
+#include "icd/entries.h"
+#include "pixel/pixel.h"
+#include "texture/levels.h"
+#include "texture/texture.h"
+
+int CompressedImageSize(const TextureLevel& level) {
+    const BlockFormat* blocks = BlocksOf(level);
+    return blocks ? int(blocks->ImageBytes(level.width, level.height)) : 0;
+}
+
+// ---- Images that the driver compresses -----------------------------------------------------------------------------
+
+void CompressLevel(GLContext* context, const TextureLevel& level, GLenum format, GLenum type, const void* pixels) {
+    if (void* tight = UnpackClientImage(context, level.width, level.height, 1, format, type, pixels)) {
+        EncodeS3TCImage(*BlocksOf(level), level.data, tight, format, type, level.width, level.height);
+        context->allocator.release(context, tight);
+    }
+}
+
+// The texels of a level as bytes R, G, B, A, which the caller frees; null when memory ran out, which is recorded.
+static uint8_t* Decompress(GLContext* context, const TextureLevel& level) {
+    auto* texels =
+        static_cast<uint8_t*>(context->allocator.allocate(context, size_t(level.width) * size_t(level.height) * 4 + 1));
+    if (texels) {
+        DecompressS3TCImage(*BlocksOf(level), texels, level.data, level.width, level.height);
+    } else {
+        SetGLError(GL_OUT_OF_MEMORY);
+    }
+    return texels;
+}
+
+static void StorePlainLevel(GLContext* context, TextureObject* object, TextureLevel* level, int number) {
+    uint8_t* texels = Decompress(context, *level);
+    if (!texels) {
+        return;
+    }
+    const GLenum format = level->baseFormat == GL_COMPRESSED_RGB ? GL_RGB4 : GL_RGBA4;
+    if (AllocTexLevel(context, object, level, number, format, level->width, level->height, 1, 0)) {
+        PixelSpanInfo span = {.width = level->width, .height = level->height, .depth = 1};
+        span.src = {
+            .format = GL_RGBA, .type = GL_UNSIGNED_BYTE, .base = texels, .rowLength = level->width, .alignment = 1};
+        DescribeTexLevel(&span.dst, object, *level);
+        ComputeSrcImageLayout(&span);
+        ComputeDstImageLayout(&span);
+        span.transferOn = false;
+        TransferImage(context, &span);
+    }
+    context->allocator.release(context, texels);
+}
+
+void StoreDecompressedTexture(GLContext* context, TextureObject* object) {
+    for (TextureLevel* levels : object->faces) {
+        for (int number = 0; levels && number < MaxTextureLevels; ++number) {
+            if (BlocksOf(levels[number])) {
+                StorePlainLevel(context, object, &levels[number], number);
+            }
+        }
+    }
+}
+
+void ReadCompressedLevel(GLContext* context, const TextureLevel& level, GLenum format, GLenum type, void* pixels) {
+    if (format != GL_RGBA) {
+        return SetGLError(GL_INVALID_OPERATION);
+    }
+    uint8_t* texels = Decompress(context, level);
+    void* expanded = texels ? context->allocator.allocate(
+                                  context, size_t(ImageSizeBytes(level.width, level.height, 1, format, type)) + 1)
+                            : nullptr;
+    if (expanded) {
+        ExpandDecodedTexels(expanded, type, texels, size_t(level.width) * size_t(level.height));
+        PackClientImage(context, level.width, level.height, format, type, expanded, pixels);
+    } else {
+        SetGLError(GL_OUT_OF_MEMORY);
+    }
+    context->allocator.release(context, expanded);
+    context->allocator.release(context, texels);
+}
+
+// ---- Images that come compressed -----------------------------------------------------------------------------------
+
+// The error of an image's format or size, or GL_NO_ERROR.
+static GLenum CheckCompressedImage(const GLContext* context, GLenum format, int width, int height, int imageSize) {
+    const BlockFormat* blocks = ChooseS3TCEncoder(format);
+    if (!blocks || blocks->format != format) {
+        return GL_INVALID_ENUM;
+    }
+    const int largest = context->limits.textureSize;
+    const bool sizesFit = width >= 0 && width <= largest && height >= 0 && height <= largest;
+    return sizesFit && blocks->ImageBytes(width, height) == size_t(imageSize) ? GL_NO_ERROR : GL_INVALID_VALUE;
+}
+
+// Only flat textures and the faces of cube maps are stored in blocks.
+static GLenum CheckCompressedLevel(const GLContext* context, GLenum target, int number) {
+    if (target != GL_TEXTURE_2D && !IsCubeFace(target)) {
+        return GL_INVALID_ENUM;
+    }
+    return number >= 0 && number < context->limits.textureLevels ? GL_NO_ERROR : GL_INVALID_VALUE;
+}
+
+void APIENTRY ExecCompressedTexImage2DARB(GLenum target, GLint level, GLenum internalformat, GLsizei width,
+                                          GLsizei height, GLint border, GLsizei imageSize, const GLvoid* data) {
+    GLContext* context = GetContextOutsideBegin();
+    if (!context) {
+        return;
+    }
+    GLenum error = CheckCompressedImage(context, internalformat, width, height, imageSize);
+    error = error ? error : CheckCompressedLevel(context, target, level);
+    if (!error && border != 0) {
+        error = border == 1 ? GL_INVALID_OPERATION : GL_INVALID_VALUE;
+    }
+    if (!error && (width & (width - 1) || height & (height - 1))) {
+        error = GL_INVALID_VALUE;
+    }
+    if (error) {
+        return SetGLError(error);
+    }
+    TextureObject* object = GetBoundTexture(context, target);
+    TextureLevel* stored = &object->faces[TextureFaceOf(target)][level];
+    if (AllocTexLevel(context, object, stored, level, internalformat, width, height, 1, 0) && data) {
+        memcpy(stored->data, data, size_t(imageSize));
+    }
+    InvalidateTexture(context, object);
+    MarkDirty(context, DIRTY_TEXTURE);
+}
+
+void APIENTRY ExecCompressedTexSubImage2DARB(GLenum target, GLint level, GLint xoffset, GLint yoffset, GLsizei width,
+                                             GLsizei height, GLenum format, GLsizei imageSize, const GLvoid* data) {
+    GLContext* context = GetContextOutsideBegin();
+    if (!context) {
+        return;
+    }
+    if (width < 0 || height < 0) {
+        return SetGLError(GL_INVALID_OPERATION);
+    }
+    GLenum error = CheckCompressedImage(context, format, width, height, imageSize);
+    error = error ? error : CheckCompressedLevel(context, target, level);
+    if (error) {
+        return SetGLError(error);
+    }
+    TextureObject* object = GetBoundTexture(context, target);
+    const TextureLevel& stored = object->faces[TextureFaceOf(target)][level];
+    if (!stored.data || stored.requestedFormat != format) {
+        return SetGLError(GL_INVALID_OPERATION);
+    }
+    if (xoffset != 0 || yoffset != 0 || width != stored.width || height != stored.height) {
+        return SetGLError(GL_INVALID_VALUE);  // a level changes as a whole
+    }
+    if (data) {
+        memcpy(stored.data, data, size_t(imageSize));
+    }
+    InvalidateTexture(context, object);
+    MarkDirty(context, DIRTY_TEXTURE);
+}
+
+// Other textures can't be compressed: the right size is all that a call can get right.
+static void RefuseCompressedImage(GLenum format, int width, int height, int imageSize) {
+    if (GLContext* context = GetContextOutsideBegin()) {
+        const GLenum error = CheckCompressedImage(context, format, width, height, imageSize);
+        SetGLError(error ? error : GL_INVALID_ENUM);
+    }
+}
+void APIENTRY ExecCompressedTexImage1DARB(GLenum, GLint, GLenum internalformat, GLsizei width, GLint, GLsizei imageSize,
+                                          const GLvoid*) {
+    RefuseCompressedImage(internalformat, width, 1, imageSize);
+}
+void APIENTRY ExecCompressedTexImage3DARB(GLenum, GLint, GLenum internalformat, GLsizei width, GLsizei height, GLsizei,
+                                          GLint, GLsizei imageSize, const GLvoid*) {
+    RefuseCompressedImage(internalformat, width, height, imageSize);
+}
+void APIENTRY ExecCompressedTexSubImage1DARB(GLenum, GLint, GLint, GLsizei, GLenum, GLsizei, const GLvoid*) {
+    if (GetContextOutsideBegin()) {
+        SetGLError(GL_INVALID_ENUM);
+    }
+}
+void APIENTRY ExecCompressedTexSubImage3DARB(GLenum, GLint, GLint, GLint, GLint, GLsizei, GLsizei, GLsizei, GLenum,
+                                             GLsizei, const GLvoid*) {
+    if (GetContextOutsideBegin()) {
+        SetGLError(GL_INVALID_ENUM);
+    }
+}
+
+void APIENTRY ExecGetCompressedTexImageARB(GLenum target, GLint level, GLvoid* img) {
+    GLContext* context = GetContextOutsideBegin();
+    if (!context) {
+        return;
+    }
+    const TextureObject* object = GetBoundTexture(context, target);
+    if (!object || object->isProxy) {
+        return SetGLError(GL_INVALID_ENUM);
+    }
+    if (level < 0 || level >= context->limits.textureLevels) {
+        return SetGLError(GL_INVALID_VALUE);
+    }
+    const TextureLevel& stored = object->faces[TextureFaceOf(target)][level];
+    if (!BlocksOf(stored)) {
+        return SetGLError(GL_INVALID_OPERATION);
+    }
+    if (img) {
+        memcpy(img, stored.data, size_t(CompressedImageSize(stored)));
+    }
+}

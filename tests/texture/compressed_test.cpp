@@ -1,0 +1,304 @@
+// Textures in blocks, from compressed or plain images to pixels, and back.
+#include <GL/glext.h>
+
+#include <array>
+#include <cstring>
+#include <vector>
+
+#include "support/chips.h"
+
+namespace {
+
+using Bytes = std::vector<uint8_t>;
+
+constexpr GLenum Dxt1 = GL_COMPRESSED_RGB_S3TC_DXT1_EXT, Dxt1Alpha = GL_COMPRESSED_RGBA_S3TC_DXT1_EXT;
+constexpr GLenum Dxt3 = GL_COMPRESSED_RGBA_S3TC_DXT3_EXT, Dxt5 = GL_COMPRESSED_RGBA_S3TC_DXT5_EXT;
+constexpr uint8_t RedBlock[] = {0x00, 0xF8, 0x00, 0xF8, 0, 0, 0, 0}, BlueBlock[] = {0x1F, 0, 0x1F, 0, 0, 0, 0, 0};
+
+struct CompressedCalls {
+    PFNGLCOMPRESSEDTEXIMAGE1DARBPROC image1D =
+        ExtensionProc<PFNGLCOMPRESSEDTEXIMAGE1DARBPROC>("glCompressedTexImage1DARB");
+    PFNGLCOMPRESSEDTEXIMAGE2DARBPROC image2D =
+        ExtensionProc<PFNGLCOMPRESSEDTEXIMAGE2DARBPROC>("glCompressedTexImage2DARB");
+    PFNGLCOMPRESSEDTEXIMAGE3DARBPROC image3D =
+        ExtensionProc<PFNGLCOMPRESSEDTEXIMAGE3DARBPROC>("glCompressedTexImage3DARB");
+    PFNGLCOMPRESSEDTEXSUBIMAGE2DARBPROC subImage2D =
+        ExtensionProc<PFNGLCOMPRESSEDTEXSUBIMAGE2DARBPROC>("glCompressedTexSubImage2DARB");
+    PFNGLGETCOMPRESSEDTEXIMAGEARBPROC get =
+        ExtensionProc<PFNGLGETCOMPRESSEDTEXIMAGEARBPROC>("glGetCompressedTexImageARB");
+};
+
+GLint LevelParameter(GLenum name, GLint level = 0, GLenum target = GL_TEXTURE_2D) {
+    GLint value = -1;
+    glGetTexLevelParameteriv(target, level, name, &value);
+    return value;
+}
+
+class CompressedTextures : public testing::Test {
+protected:
+    Bytes Stored(GLint level = 0) const {
+        Bytes blocks(size_t(LevelParameter(GL_TEXTURE_COMPRESSED_IMAGE_SIZE, level)));
+        gl.get(GL_TEXTURE_2D, level, blocks.data());
+        return blocks;
+    }
+
+    TestWindow window{{.client = {0, 0, 64, 64}}};
+    CompressedCalls gl;
+};
+
+TEST_F(CompressedTextures, AnImageThatTheDriverCompresses) {
+    const Bytes red = [] {
+        Bytes pixels;
+        for (int i = 0; i < 16; ++i) {
+            pixels.insert(pixels.end(), {255, 0, 0});
+        }
+        return pixels;
+    }();
+    glTexImage2D(GL_TEXTURE_2D, 0, GL_COMPRESSED_RGB, 4, 4, 0, GL_RGB, GL_UNSIGNED_BYTE, red.data());
+    EXPECT_EQ(Stored(), Bytes(RedBlock, std::end(RedBlock)));
+    EXPECT_EQ(LevelParameter(GL_TEXTURE_INTERNAL_FORMAT), GLint(Dxt1));
+    EXPECT_EQ(LevelParameter(GL_TEXTURE_COMPRESSED), 1);
+
+    const struct {
+        GLenum type;
+        Bytes texel;
+    } types[] = {{GL_UNSIGNED_BYTE, {248, 0, 0, 255}},
+                 {GL_UNSIGNED_SHORT_4_4_4_4, {0x0F, 0xF0}},
+                 {GL_UNSIGNED_SHORT_5_5_5_1, {0x01, 0xF8}},
+                 {GL_UNSIGNED_SHORT, {248, 248, 0, 0, 0, 0, 255, 255}},
+                 {GL_UNSIGNED_INT_8_8_8_8, {255, 0, 0, 248}}};
+    for (const auto& [type, texel] : types) {
+        // Rows of five pixels, the first of which is left out.
+        glPixelStorei(GL_PACK_ALIGNMENT, 1);
+        glPixelStorei(GL_PACK_ROW_LENGTH, 5);
+        glPixelStorei(GL_PACK_SKIP_PIXELS, 1);
+        Bytes expected, found(20 * texel.size() + 1, 0xEE);
+        for (int i = 0; i < 20; ++i) {
+            const Bytes untouched(texel.size(), 0xEE);
+            const Bytes& pixel = i % 5 ? texel : untouched;
+            expected.insert(expected.end(), pixel.begin(), pixel.end());
+        }
+        expected.push_back(0xEE);
+        glGetTexImage(GL_TEXTURE_2D, 0, GL_RGBA, type, found.data());
+        EXPECT_EQ(found, expected) << std::hex << type;
+    }
+    EXPECT_EQ(glGetError(), GLenum(GL_NO_ERROR));
+
+    // Pixels that a program keeps inside a larger picture.
+    Bytes wide(6 * 12, 0x55);
+    for (size_t i = 0; i < 16; ++i) {
+        memcpy(&wide[(i / 4 + 1) * 12 + i % 4 * 3], &red[i * 3], 3);
+    }
+    glTexImage2D(GL_TEXTURE_2D, 0, Dxt5, 4, 4, 0, GL_RGB, GL_UNSIGNED_BYTE, nullptr);
+    glPixelStorei(GL_UNPACK_SKIP_ROWS, 1);
+    glTexSubImage2D(GL_TEXTURE_2D, 0, 0, 0, 4, 4, GL_RGB, GL_UNSIGNED_BYTE, wide.data());
+    const Bytes stored = Stored();
+    EXPECT_EQ(Bytes(stored.begin() + 8, stored.end()), Bytes(RedBlock, std::end(RedBlock)));
+    glTexSubImage2D(GL_TEXTURE_2D, 0, 0, 0, 4, 4, GL_RGB, GL_UNSIGNED_BYTE, nullptr);
+    EXPECT_EQ(Stored(), stored);
+    EXPECT_EQ(glGetError(), GLenum(GL_NO_ERROR));
+}
+
+TEST_F(CompressedTextures, RefuseWhatTheyCannotHold) {
+    const Bytes data(64 * 64);
+    gl.image2D(GL_TEXTURE_2D, 1, Dxt1, 16, 16, 0, 128, data.data());
+    GLuint cube;
+    glGenTextures(1, &cube);
+    glBindTexture(GL_TEXTURE_CUBE_MAP, cube);
+    auto image = [&](GLenum target, GLint level, GLenum format, int width, int height, GLint border, int size) {
+        gl.image2D(target, level, format, width, height, border, size, data.data());
+    };
+    auto subImage = [&](GLint level, int x, int width, int height, GLenum format, int size) {
+        gl.subImage2D(GL_TEXTURE_2D, level, x, 0, width, height, format, size, data.data());
+    };
+    auto plain = [&](GLint format, int width, GLint border, GLenum pixels) {
+        glTexImage2D(GL_TEXTURE_2D, 0, format, width, 4, border, pixels, GL_UNSIGNED_BYTE, data.data());
+    };
+    auto expect = [](GLenum error, const char* what) { EXPECT_EQ(glGetError(), error) << what; };
+#define EXPECT_ERROR(error, call) (call, expect(error, #call))
+    EXPECT_ERROR(GL_NO_ERROR, image(GL_TEXTURE_2D, 0, Dxt1, 4, 4, 0, 8));
+    EXPECT_ERROR(GL_INVALID_VALUE, image(GL_TEXTURE_2D, 0, Dxt1, 4, 4, 0, 16));
+    EXPECT_ERROR(GL_NO_ERROR, image(GL_TEXTURE_2D, 0, Dxt5, 1, 1, 0, 16));
+    EXPECT_ERROR(GL_INVALID_VALUE, image(GL_TEXTURE_2D, 0, Dxt1, -4, -4, 0, 8));
+    EXPECT_ERROR(GL_INVALID_VALUE, image(GL_TEXTURE_2D, 0, Dxt1, 1 << 30, 1 << 30, 0, 0));
+    EXPECT_ERROR(GL_INVALID_VALUE, image(GL_TEXTURE_2D, 0, Dxt1, 6, 4, 0, 16));
+    EXPECT_ERROR(GL_INVALID_VALUE, image(GL_TEXTURE_2D, 12, Dxt1, 4, 4, 0, 8));
+    EXPECT_ERROR(GL_INVALID_VALUE, image(GL_TEXTURE_2D, 11, Dxt1, 4, 4, 0, 8));
+    EXPECT_ERROR(GL_INVALID_OPERATION, image(GL_TEXTURE_2D, 0, Dxt1, 4, 4, 1, 8));
+    EXPECT_ERROR(GL_INVALID_VALUE, image(GL_TEXTURE_2D, 0, Dxt1, 4, 4, 2, 8));
+    EXPECT_ERROR(GL_INVALID_ENUM, image(GL_TEXTURE_2D, 0, GL_COMPRESSED_RGB, 4, 4, 0, 8));
+    EXPECT_ERROR(GL_INVALID_ENUM, image(GL_TEXTURE_CUBE_MAP, 0, Dxt1, 4, 4, 0, 8));
+    EXPECT_ERROR(GL_INVALID_ENUM, image(GL_PROXY_TEXTURE_2D, 0, Dxt1, 4, 4, 0, 8));
+    EXPECT_ERROR(GL_NO_ERROR, image(GL_TEXTURE_CUBE_MAP_NEGATIVE_Y, 0, Dxt1, 4, 4, 0, 8));
+    EXPECT_EQ(LevelParameter(GL_TEXTURE_WIDTH, 0, GL_TEXTURE_CUBE_MAP_NEGATIVE_Y), 4);
+    EXPECT_EQ(LevelParameter(GL_TEXTURE_WIDTH, 0, GL_TEXTURE_CUBE_MAP_POSITIVE_X), 0);
+    EXPECT_ERROR(GL_INVALID_ENUM, gl.image1D(GL_TEXTURE_1D, 0, Dxt1, 4, 0, 8, data.data()));
+    EXPECT_ERROR(GL_INVALID_VALUE, gl.image3D(GL_TEXTURE_3D, 0, Dxt1, 4, 4, 4, 0, 32, data.data()));
+
+    EXPECT_ERROR(GL_INVALID_VALUE, subImage(1, 0, 8, 8, Dxt1, 32));
+    EXPECT_ERROR(GL_INVALID_VALUE, subImage(1, 4, 16, 16, Dxt1, 128));
+    EXPECT_ERROR(GL_NO_ERROR, subImage(1, 0, 16, 16, Dxt1, 128));
+    EXPECT_ERROR(GL_INVALID_OPERATION, subImage(1, 0, 16, 16, Dxt1Alpha, 128));
+    EXPECT_ERROR(GL_INVALID_OPERATION, subImage(1, 0, -16, 16, Dxt1, 128));
+    EXPECT_ERROR(GL_INVALID_OPERATION, subImage(2, 0, 16, 16, Dxt1, 128));  // not defined
+    EXPECT_ERROR(GL_INVALID_VALUE,
+                 glTexSubImage2D(GL_TEXTURE_2D, 1, 0, 0, 8, 16, GL_RGB, GL_UNSIGNED_BYTE, data.data()));
+    EXPECT_ERROR(GL_INVALID_OPERATION, glCopyTexSubImage2D(GL_TEXTURE_2D, 1, 0, 0, 0, 0, 16, 16));
+
+    EXPECT_ERROR(GL_INVALID_OPERATION, plain(GL_COMPRESSED_RGB, 4, 0, GL_LUMINANCE));
+    EXPECT_ERROR(GL_INVALID_OPERATION, plain(GL_COMPRESSED_RGB, 6, 1, GL_RGB));
+    EXPECT_ERROR(GL_INVALID_VALUE, plain(GL_COMPRESSED_RGB, 4096, 0, GL_RGB));
+    Bytes out(16);
+    EXPECT_ERROR(GL_INVALID_OPERATION, glGetTexImage(GL_TEXTURE_2D, 1, GL_LUMINANCE, GL_UNSIGNED_BYTE, out.data()));
+    EXPECT_ERROR(GL_INVALID_VALUE, gl.get(GL_TEXTURE_2D, 12, out.data()));
+    EXPECT_ERROR(GL_INVALID_OPERATION, gl.get(GL_TEXTURE_2D, 3, out.data()));
+    EXPECT_ERROR(GL_NO_ERROR, plain(GL_RGB, 4, 0, GL_RGB));
+    EXPECT_ERROR(GL_INVALID_OPERATION, gl.get(GL_TEXTURE_2D, 0, out.data()));
+    EXPECT_EQ(out, Bytes(16));
+#undef EXPECT_ERROR
+}
+
+TEST_F(CompressedTextures, SizesOfAllKinds) {
+    const Bytes pixels(8192 * 4, 0x80);
+    glTexImage2D(GL_TEXTURE_2D, 0, GL_COMPRESSED_RGBA, 8192, 1, 0, GL_RGBA, GL_UNSIGNED_BYTE, pixels.data());
+    EXPECT_EQ(glGetError(), GLenum(GL_INVALID_VALUE));
+    for (const auto [width, height, size] :
+         {std::array{2048, 1, 8192}, {1, 2048, 8192}, {2, 2, 16}, {64, 64, 4096}, {0, 0, 0}}) {
+        glTexImage2D(GL_TEXTURE_2D, 0, GL_COMPRESSED_RGBA, width, height, 0, GL_RGBA, GL_UNSIGNED_BYTE, pixels.data());
+        EXPECT_EQ(glGetError(), GLenum(GL_NO_ERROR));
+        EXPECT_EQ(LevelParameter(GL_TEXTURE_WIDTH), width);
+        EXPECT_EQ(LevelParameter(GL_TEXTURE_HEIGHT), height);
+        EXPECT_EQ(LevelParameter(GL_TEXTURE_COMPRESSED_IMAGE_SIZE), size);
+        EXPECT_EQ(glGetError(), GLenum(size ? GL_NO_ERROR : GL_INVALID_OPERATION));
+        Bytes texels(size_t(width * height * 4 + 1), 0xEE);
+        glGetTexImage(GL_TEXTURE_2D, 0, GL_RGBA, GL_UNSIGNED_BYTE, texels.data());
+        EXPECT_EQ(texels.back(), 0xEE);
+        EXPECT_EQ(texels[0], size ? 0x80 : 0xEE);
+    }
+    // What can't be stored in blocks is stored without them.
+    glTexImage1D(GL_TEXTURE_1D, 0, GL_COMPRESSED_RGB, 4, 0, GL_RGB, GL_UNSIGNED_BYTE, pixels.data());
+    EXPECT_EQ(LevelParameter(GL_TEXTURE_COMPRESSED, 0, GL_TEXTURE_1D), 0);
+    glCopyTexImage2D(GL_TEXTURE_2D, 0, Dxt3, 0, 0, 4, 4, 0);
+    EXPECT_EQ(LevelParameter(GL_TEXTURE_COMPRESSED), 0);
+    EXPECT_EQ(LevelParameter(GL_TEXTURE_ALPHA_SIZE), 8);
+    glTexImage2D(GL_PROXY_TEXTURE_2D, 0, GL_RGB_S3TC, 64, 32, 0, GL_RGB, GL_UNSIGNED_BYTE, nullptr);
+    EXPECT_EQ(LevelParameter(GL_TEXTURE_WIDTH, 0, GL_PROXY_TEXTURE_2D), 64);
+    EXPECT_EQ(LevelParameter(GL_TEXTURE_INTERNAL_FORMAT, 0, GL_PROXY_TEXTURE_2D), GLint(Dxt1));
+    EXPECT_EQ(glGetError(), GLenum(GL_NO_ERROR));
+}
+
+// ---- Drawing -------------------------------------------------------------------------------------------------------
+
+class DrawnBlocks : public ChipTest {
+protected:
+    explicit DrawnBlocks(const char* className = "TestWindow")
+        : window({.client = {0, 0, 64, 64}, .className = className}) {
+        glDisable(GL_DITHER);
+        SetFilter(GL_NEAREST);
+        glTexParameteri(GL_TEXTURE_2D, GL_TEXTURE_MAG_FILTER, GL_NEAREST);
+        glEnable(GL_TEXTURE_2D);
+    }
+    static void SetFilter(GLint filter) { glTexParameteri(GL_TEXTURE_2D, GL_TEXTURE_MIN_FILTER, filter); }
+
+    // The whole window, with the texture `repeats` times on each axis.
+    static Picture Draw(float repeats = 1) {
+        glClear(GL_COLOR_BUFFER_BIT);
+        glBegin(GL_QUADS);
+        for (const auto& [s, t] : {std::array{0.0f, 0.0f}, {1.0f, 0.0f}, {1.0f, 1.0f}, {0.0f, 1.0f}}) {
+            glTexCoord2f(s * repeats, t * repeats);
+            glVertex2f(s * 2 - 1, t * 2 - 1);
+        }
+        glEnd();
+        return DrawnPicture();
+    }
+
+    TestWindow window;
+    CompressedCalls gl;
+};
+FOR_EACH_CHIP(DrawnBlocks);
+
+TEST_P(DrawnBlocks, ShowTheirTexels) {
+    // Four columns: red, green, their mean, and what only one of the two formats has.
+    Bytes block = {0xE0, 0x07, 0x00, 0xF8, 0xE1, 0xE1, 0xE1, 0xE1};
+    gl.image2D(GL_TEXTURE_2D, 0, Dxt1Alpha, 4, 4, 0, 8, block.data());
+    Picture picture = Draw();
+    const uint32_t columns[] = {0xF80000, 0x00FC00, 0x7C7E00, 0x000000};
+    for (int column = 0; column < 4; ++column) {
+        EXPECT_LE(Distance(picture.At(column * 16 + 8, 32), columns[column]), 8) << column;
+    }
+    glEnable(GL_ALPHA_TEST);  // the last one is transparent as well
+    glAlphaFunc(GL_GREATER, 0.5f);
+    glClearColor(0, 0, 1, 1);
+    EXPECT_EQ(Draw().At(56, 32), 0x0000FFu);
+
+    const uint8_t alphas[] = {0x0F, 0xF0, 0x0F, 0xF0, 0x0F, 0xF0, 0x0F, 0xF0};  // the first and the last column
+    block.insert(block.begin(), alphas, std::end(alphas));
+    gl.image2D(GL_TEXTURE_2D, 0, Dxt3, 4, 4, 0, 16, block.data());
+    picture = Draw();
+    EXPECT_LE(Distance(picture.At(8, 32), 0xF80000), 8);
+    EXPECT_EQ(picture.At(24, 32), 0x0000FFu);
+    EXPECT_LE(Distance(picture.At(56, 32), 0xA55400), 8);
+    glDisable(GL_ALPHA_TEST);
+
+    for (const auto& [data, color] : {std::pair{RedBlock, 0xF80000u}, {BlueBlock, 0x0000F8u}}) {
+        gl.image2D(GL_TEXTURE_2D, 0, Dxt1, 4, 4, 0, 8, data);
+        EXPECT_LE(Distance(Draw().At(32, 32), color), 8);
+    }
+    gl.subImage2D(GL_TEXTURE_2D, 0, 0, 0, 4, 4, Dxt1, 8, RedBlock);
+    EXPECT_LE(Distance(Draw().At(32, 32), 0xF80000), 8);
+}
+
+TEST_P(DrawnBlocks, HaveLevelsDownToASingleTexel) {
+    Bytes blocks;
+    for (int i = 0; i < 16; ++i) {
+        blocks.insert(blocks.end(), RedBlock, std::end(RedBlock));
+    }
+    for (int level = 0; level < 5; ++level) {
+        const int size = 16 >> level, count = std::max(size / 4, 1) * std::max(size / 4, 1);
+        if (level == 3) {
+            for (size_t i = 0; i < blocks.size(); i += 8) {
+                memcpy(&blocks[i], BlueBlock, 8);
+            }
+        }
+        gl.image2D(GL_TEXTURE_2D, level, Dxt1, size, size, 0, count * 8, blocks.data());
+    }
+    SetFilter(GL_NEAREST_MIPMAP_NEAREST);
+    EXPECT_LE(Distance(Draw(8).At(32, 32), 0xF80000), 8);
+    EXPECT_LE(Distance(Draw(32).At(32, 32), 0x0000F8), 8);  // two texels wide
+    EXPECT_LE(Distance(Draw(100).At(32, 32), 0x0000F8), 8);
+}
+
+// A program whose textures are compressed without its asking.
+class Unasked : public DrawnBlocks {
+protected:
+    Unasked() : DrawnBlocks("Soldier of Fortune 2") {}
+};
+FOR_EACH_CHIP(Unasked);
+
+TEST_P(Unasked, CompressionEndsWhenAPartChanges) {
+    Bytes pixels;
+    for (int i = 0; i < 16 * 16; ++i) {
+        pixels.insert(pixels.end(), {0, 255, 0, 255});
+    }
+    SetFilter(GL_NEAREST_MIPMAP_NEAREST);
+    for (int level = 0; level < 5; ++level) {
+        glTexImage2D(GL_TEXTURE_2D, level, GL_RGBA8, 16 >> level, 16 >> level, 0, GL_RGBA, GL_UNSIGNED_BYTE,
+                     pixels.data());
+    }
+    EXPECT_EQ(LevelParameter(GL_TEXTURE_INTERNAL_FORMAT), GLint(Dxt3));
+    EXPECT_LE(Distance(Draw().At(32, 32), 0x00FC00), 8);
+
+    const uint8_t red[] = {255, 0, 0, 255};
+    glPixelTransferf(GL_GREEN_BIAS, 1);  // not for texels that are there already
+    glTexSubImage2D(GL_TEXTURE_2D, 0, 3, 3, 1, 1, GL_RGBA, GL_UNSIGNED_BYTE, red);
+    glPixelTransferf(GL_GREEN_BIAS, 0);
+    EXPECT_EQ(LevelParameter(GL_TEXTURE_INTERNAL_FORMAT), GLint(GL_RGBA4));
+    const Picture picture = Draw();
+    EXPECT_EQ(picture.At(14, 14), 0xFFFF00u);
+    EXPECT_LE(Distance(picture.At(18, 14), 0x00FF00), 17);
+    EXPECT_LE(Distance(Draw(100).At(32, 32), 0x00FF00), 17);  // the last level still belongs to it
+    EXPECT_EQ(LevelParameter(GL_TEXTURE_INTERNAL_FORMAT, 4), GLint(GL_RGBA4));
+    EXPECT_EQ(glGetError(), GLenum(GL_NO_ERROR));
+}
+
+}  // namespace
