@@ -21,17 +21,3 @@ const EmulationImage* FindEmulationImage(GLContext*) {
 void TransformLightsToObject(GLContext*) {}
 
 void ReleaseProcessTextures() {}
-
-bool InitTextureManager(GLContext*) {
-    return true;
-}
-void FreeTextureManager(GLContext*) {}
-void ShareTextureManager(GLContext*, GLContext*) {}
-bool MakeTextureResident(GLContext*, TextureObject*) {
-    return true;
-}
-void InvalidateTexture(GLContext*, TextureObject*) {}
-bool UploadSubImage(GLContext*, TextureObject*, int, int) {
-    return false;
-}
-void ForgetTexture(GLContext*, TextureObject*) {}

@@ -245,6 +245,7 @@ bool LoseCurrentHw(GLContext* context) {
     StereoLoseCurrent();
     FsaaResolveForSwap(context);  // which may come without a context
     context->procs.finishEngine(context);
+    LetGoTextures(context);
     LoseCurrentGeneric(context);
     return true;
 }

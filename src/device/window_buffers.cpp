@@ -5,6 +5,7 @@
 #include "device/escapes.h"
 #include "device/fsaa.h"
 #include "device/surfaces.h"
+#include "texture/texture.h"
 
 bool BuffersRevalidated;
 
@@ -124,7 +125,9 @@ static void ResetAttachedContexts(DrawableBuffers* buffers) {
     for (WglContextRecord* record = buffers->owner->attached; record; record = record->nextOnDrawable) {
         record->context->device.fullStateRequest = true;
         record->context->device.dropQueue = true;
+        LetGoTextures(record->context);
     }
+    EvictTextures();  // the buffers come first
     MarkContextsDirty(buffers->owner, DIRTY_ALL);
     BuffersRevalidated = true;
 }

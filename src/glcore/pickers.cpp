@@ -233,9 +233,7 @@ void PickTextureProcs(GLContext* context) {
             FindTextureEnvProc(context->state.texture.units[unit].env.mode, object->effectiveBaseFormat);
         raster.unitSample[unit] = object->sample;
         needsLod |= object->sample != SampleTextureOneFilter;
-        if (!object->resident) {
-            MakeTextureResident(context, object);
-        }
+        MakeTextureResident(context, object);
     }
     raster.lineLod = needsLod ? ComputeRhoLine : ZeroRhoLine;
     raster.polygonLod = needsLod ? ComputeRhoPolygon : ZeroRhoPolygon;

@@ -185,7 +185,6 @@ static void TexImage(GLContext* context, const TextureCall& call, GLenum interna
         ComputeDstImageLayout(&span);
         TransferImage(context, &span);
     }
-    InvalidateTexture(context, object);
     MarkDirty(context, DIRTY_TEXTURE);
 }
 

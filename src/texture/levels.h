@@ -29,16 +29,10 @@ void ReadCompressedLevel(GLContext* context, const TextureLevel& level, GLenum f
 
 // ---- The manager of texture memory ---------------------------------------------------------------------------------
 
-bool InitTextureManager(GLContext* context);
-void FreeTextureManager(GLContext* context);
-void ShareTextureManager(GLContext* context, GLContext* source);
-
-// The texels changed: what lies in texture memory is old.
+// The texels change, or go: what lies in texture memory is old.
 void InvalidateTexture(GLContext* context, TextureObject* object);
 // A part of a level changed, as its update fields tell. True: texture memory follows it.
 bool UploadSubImage(GLContext* context, TextureObject* object, int face, int number);
-// The object goes.
-void ForgetTexture(GLContext* context, TextureObject* object);
 
 // ---- Colour tables -------------------------------------------------------------------------------------------------
 

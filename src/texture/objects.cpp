@@ -13,7 +13,7 @@ static constexpr int DimensionOfTarget[TextureTargetCount] = {1, 2, 3, 6};
 
 static void DestroyTexture(GLContext* context, NamedObject* named) {
     auto* object = static_cast<TextureObject*>(named);
-    ForgetTexture(context, object);
+    InvalidateTexture(context, object);
     for (TextureLevel* levels : object->faces) {
         for (int i = 0; levels && i < MaxTextureLevels; ++i) {
             context->allocator.release(context, levels[i].data);
@@ -232,7 +232,7 @@ bool InitTextureState(GLContext* context) {
         }
     }
     InitColorTables(context);
-    return textures.names && InitTextureManager(context);
+    return textures.names;
 }
 
 bool InitTextureUnits(GLContext* context) {
@@ -277,7 +277,7 @@ void FreeTextureState(GLContext* context) {
     std::fill_n(textures.current, MaxTextureUnits, nullptr);
     ReleaseNameTable(context, textures.names);
     FreeColorTables(context);
-    FreeTextureManager(context);
+    LetGoTextures(context);
 }
 
 void ShareTextures(GLContext* context, GLContext* source) {
@@ -287,5 +287,4 @@ void ShareTextures(GLContext* context, GLContext* source) {
     NameTable* shared = ShareNameTable(source->textures.names);
     ReleaseNameTable(context, context->textures.names);
     context->textures.names = shared;
-    ShareTextureManager(context, source);
 }

@@ -3,12 +3,11 @@
 
 #include "geometry/state.h"
 
-struct IDirectDrawSurface;
 struct NameTable;
 struct PixelSpanInfo;
 struct TexelFormatDesc;
-struct TextureManager;
 struct TextureObject;
+struct TextureSurfaces;
 
 constexpr int TextureTargetCount = 4;  // 1D, 2D, 3D, cube map
 constexpr int TextureFaceCount = 6;
@@ -21,12 +20,10 @@ struct TexelBytes {
 
 // Where a level lies in texture memory; all 0 while it lies nowhere. Known to the chip by its address.
 struct TexelPlacement {
-    IDirectDrawSurface* surface;
-    uint8_t* texels;  // the processor's address, good until the surface is lost or released
+    uint8_t* texels;  // the processor's address, good until the surfaces are lost or given up
     uint32_t pitch, slicePitch;
     uint32_t chipAddress;  // a byte offset in video memory, or an address of AGP memory
     bool inAgp;
-    bool generated;  // the manager made its texels from the level before
 };
 
 struct TextureLevel {
@@ -79,9 +76,11 @@ struct TextureObject : NamedObject {
     int32_t dimension;                      // 1, 2, 3, or 6 for a cube map
     TextureLevel* faces[TextureFaceCount];  // MaxTextureLevels each; only the first but for cube maps
     ColorTableRecord palette;
-    bool resident;         // texture memory holds its texels, as they are now
-    int32_t placedLevels;  // those that its surfaces hold, from the first on
-    uint32_t placements;   // counts the times that it got surfaces: the chip's addresses are new
+    TextureSurfaces* surfaces;  // that hold its texels as they are now, or null
+    uint32_t users;             // the contexts whose commands may name them, by their bits
+    bool resident;              // it has surfaces
+    int32_t placedLevels;       // those that its surfaces hold, from the first on
+    uint32_t placements;        // counts the times that it got surfaces: the chip's addresses are new
     float maxLevelF;
     float minLodRho2, maxLodRho2;  // the level range as squared scale factors
     float lodCrossover;
@@ -118,7 +117,7 @@ struct TextureState {
 };
 
 struct TextureObjects {
-    TextureManager* manager;  // of texture memory, shared by contexts that share lists
+    uint32_t userBit;  // names the context among those that use texture memory; 0 until it does
     TextureObject* defaults[TextureTargetCount];
     TextureObject* proxies[TextureTargetCount];
     TextureObject* bindings[MaxTextureUnits][TextureTargetCount];

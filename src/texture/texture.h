@@ -13,8 +13,13 @@ int HighestTextureLevel(const TextureObject* object);
 
 // Binds the object of a name to a unit's target, by index: 1D, 2D, 3D, cube map.
 void BindTextureCore(GLContext* context, int unit, int target, uint32_t name);
-// Brings an object into texture memory; false: the processor has to draw with it.
+// Brings an object into texture memory; false: the processor has to draw with it. Others may have to leave for it, but
+// none that a unit uses now.
 bool MakeTextureResident(GLContext* context, TextureObject* object);
+// The context has no commands left that name textures: what it alone kept in texture memory is freed.
+void LetGoTextures(GLContext* context);
+// Makes all textures of the process leave texture memory.
+void EvictTextures();
 // Follows up a change of an object's parameters that didn't come through glTexParameter.
 void TextureParamsChanged(GLContext* context, TextureObject* object);
 

@@ -1,0 +1,197 @@
+// Which textures lie in texture memory, and which of them make room for others. The memory is one for all contexts of
+// the process. What a texture gives up stays there while a context may have commands that name it.
+#include <algorithm>
+#include <mutex>
+
+#include "device/device.h"
+#include "glcore/glcore.h"
+#include "texture/levels.h"
+#include "texture/texture.h"
+#include "texture/texture_surfaces.h"
+
+struct TextureSurfaces {
+    TextureObject* object;  // null: given up
+    uint32_t users;         // of surfaces given up; else the object knows them
+    TextureSurfaces *older, *newer;
+    FaceSurfaces faces;
+};
+
+constexpr int EvictedAtOnce = 5;
+
+static std::mutex Guard;  // nothing inside waits for the engine or for another lock
+static TextureSurfaces List = {.older = &List, .newer = &List};  // newer is the oldest of all
+static int GivenUpCount;                                         // surfaces that are only kept
+static uint32_t UserBits;                                        // those that contexts have
+
+// ---- The list ------------------------------------------------------------------------------------------------------
+// All of it under the guard.
+
+static uint32_t& UsersOf(TextureSurfaces* surfaces) {
+    return surfaces->object ? surfaces->object->users : surfaces->users;
+}
+
+static void FreeSurfaces(TextureSurfaces* surfaces) {
+    surfaces->older->newer = surfaces->newer;
+    surfaces->newer->older = surfaces->older;
+    ReleaseTextureSurfaces(surfaces->faces);
+    WglFree(surfaces);
+    --GivenUpCount;
+}
+
+static void RemoveUser(TextureSurfaces* surfaces, uint32_t bit) {
+    UsersOf(surfaces) &= ~bit;
+    if (!surfaces->object && !surfaces->users) {
+        FreeSurfaces(surfaces);
+    }
+}
+
+static void GiveUp(TextureObject* object) {
+    TextureSurfaces* surfaces = object->surfaces;
+    if (!surfaces) {
+        return;
+    }
+    for (int face = 0; face < FaceCount(object); ++face) {
+        for (int number = 0; number < MaxTextureLevels; ++number) {
+            object->faces[face][number].placement = {};
+        }
+    }
+    surfaces->users = object->users;
+    surfaces->object = nullptr;
+    ++GivenUpCount;
+    object->surfaces = nullptr;
+    object->users = 0;
+    object->resident = false;
+    object->placedLevels = 0;
+    RemoveUser(surfaces, 0);
+}
+
+// Runs `visit` for all surfaces from the oldest on; it may free the one that it gets.
+template <class Visit> static void ForEachSurfaces(Visit visit) {
+    for (TextureSurfaces *surfaces = List.newer, *next; surfaces != &List; surfaces = next) {
+        next = surfaces->newer;
+        visit(surfaces);
+    }
+}
+
+// ---- Users ---------------------------------------------------------------------------------------------------------
+
+// False when too many contexts draw at once.
+static bool BecomeUser(GLContext* context) {
+    uint32_t& bit = context->textures.userBit;
+    if (!bit) {
+        bit = ~UserBits & (UserBits + 1);
+        UserBits |= bit;
+    }
+    return bit;
+}
+
+void LetGoTextures(GLContext* context) {
+    const std::lock_guard guard(Guard);
+    const uint32_t bit = context->textures.userBit;
+    ForEachSurfaces([bit](TextureSurfaces* surfaces) { RemoveUser(surfaces, bit); });
+    UserBits &= ~bit;
+    context->textures.userBit = 0;
+    MarkDirty(context, DIRTY_TEXTURE);
+}
+
+void EvictTextures() {
+    const std::lock_guard guard(Guard);
+    ForEachSurfaces([](TextureSurfaces* surfaces) {
+        if (surfaces->object) {
+            GiveUp(surfaces->object);
+        }
+    });
+}
+
+void InvalidateTexture(GLContext*, TextureObject* object) {
+    if (object->surfaces) {
+        const std::lock_guard guard(Guard);
+        GiveUp(object);
+    }
+}
+
+// ---- Room ----------------------------------------------------------------------------------------------------------
+
+static bool IsCurrent(const GLContext* context, const TextureObject* object) {
+    const auto& current = context->textures.current;
+    return std::find(current, current + MaxTextureUnits, object) != current + MaxTextureUnits;
+}
+
+// Waits for the context's commands and frees what only they kept; gives up as many of the oldest textures as asked for,
+// though none that another context draws with or that a unit needs now. Answers their number.
+static int MakeRoom(GLContext* context, int count) {
+    context->procs.finishEngine(context);
+    const std::lock_guard guard(Guard);
+    const uint32_t bit = context->textures.userBit;
+    int evicted = 0;
+    ForEachSurfaces([&](TextureSurfaces* surfaces) {
+        TextureObject* object = surfaces->object;
+        if (!object) {
+            RemoveUser(surfaces, bit);
+        } else if (evicted < count && !(object->users & ~bit) && !IsCurrent(context, object)) {
+            object->users = 0;
+            GiveUp(object);
+            ++evicted;
+        }
+    });
+    return evicted;
+}
+
+// ---- Residency -----------------------------------------------------------------------------------------------------
+
+static bool IsLost(const TextureSurfaces* surfaces) {
+    return std::any_of(surfaces->faces, surfaces->faces + TextureFaceCount,
+                       [](IDirectDrawSurface* surface) { return surface && surface->IsLost() != DD_OK; });
+}
+
+static HRESULT Place(GLContext* context, TextureObject* object) {
+    const std::lock_guard guard(Guard);
+    if (!BecomeUser(context)) {
+        return DDERR_GENERIC;
+    }
+    if (object->surfaces && !IsLost(object->surfaces)) {  // another context brought it there
+        object->users |= context->textures.userBit;
+        return DD_OK;
+    }
+    GiveUp(object);
+    auto* surfaces = static_cast<TextureSurfaces*>(WglMalloc(sizeof(TextureSurfaces)));
+    if (!surfaces) {
+        return DDERR_OUTOFMEMORY;
+    }
+    const HRESULT result = CreateTextureSurfaces(object, surfaces->faces);
+    if (result != DD_OK) {
+        WglFree(surfaces);
+        return result;
+    }
+    surfaces->object = object;
+    surfaces->older = List.older;
+    surfaces->newer = &List;
+    List.older = List.older->newer = surfaces;
+    object->surfaces = surfaces;
+    if (!FillTextureSurfaces(context, object, surfaces->faces)) {
+        GiveUp(object);
+        return DDERR_GENERIC;
+    }
+    object->users = context->textures.userBit;
+    object->resident = true;
+    ++object->placements;
+    return DD_OK;
+}
+
+bool MakeTextureResident(GLContext* context, TextureObject* object) {
+    const TextureSurfaces* surfaces = object->surfaces;
+    if (surfaces && object->users & context->textures.userBit && !IsLost(surfaces)) {
+        return true;
+    }
+    if (!HasSurfaceForm(object)) {
+        return false;
+    }
+    if (GivenUpCount > 0) {
+        MakeRoom(context, 0);
+    }
+    HRESULT result = Place(context, object);
+    while (result == DDERR_OUTOFVIDEOMEMORY && MakeRoom(context, EvictedAtOnce) == EvictedAtOnce) {
+        result = Place(context, object);
+    }
+    return result == DD_OK;
+}
