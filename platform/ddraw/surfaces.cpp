@@ -51,8 +51,14 @@ HRESULT TakeMemory(Surface& surface) {
         surface.ownMemory.resize(static_cast<size_t>(description.lPitch) * static_cast<size_t>(layout.height));
         return DD_OK;
     }
+    // A texture that may lie anywhere goes to AGP memory when the card's own is full.
+    const bool anywhere = caps & DDSCAPS_TEXTURE && !(caps & (DDSCAPS_LOCALVIDMEM | DDSCAPS_NONLOCALVIDMEM));
     caps |= DDSCAPS_VIDEOMEMORY | (caps & DDSCAPS_NONLOCALVIDMEM ? 0 : DDSCAPS_LOCALVIDMEM);
     surface.video = VideoMemory::Allocate(layout.width, layout.height, layout.bytesPerPixel, caps);
+    if (!surface.video && anywhere) {
+        caps ^= DDSCAPS_LOCALVIDMEM | DDSCAPS_NONLOCALVIDMEM;
+        surface.video = VideoMemory::Allocate(layout.width, layout.height, layout.bytesPerPixel, caps);
+    }
     if (!surface.video) {
         return DDERR_OUTOFVIDEOMEMORY;
     }

@@ -79,7 +79,7 @@ TexelBytes BorderTexel(const TextureObject* object) {
 // Whatever index a broken coordinate gave: beyond the stored texels lies the border colour.
 template <TexelFormat Format, int Bytes>
 void Fetch(const TextureLevel* level, const TextureObject* object, int image, int row, int column, TexelBytes* texel) {
-    const int border = level->border, imageBorder = level->depth > 1 ? border : 0;
+    const int border = level->border, imageBorder = object->dimension == 3 ? border : 0;
     const int64_t s = int64_t(column) + border, t = int64_t(row) + border, r = int64_t(image) + imageBorder;
     if (s < 0 || s >= level->width || t < 0 || t >= level->height || r < 0 || r >= level->depth) {
         *texel = BorderTexel(object);

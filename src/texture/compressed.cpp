@@ -121,8 +121,7 @@ void APIENTRY ExecCompressedTexImage2DARB(GLenum target, GLint level, GLenum int
     if (AllocTexLevel(context, object, stored, level, internalformat, width, height, 1, 0) && data) {
         memcpy(stored->data, data, size_t(imageSize));
     }
-    InvalidateTexture(context, object);
-    MarkDirty(context, DIRTY_TEXTURE);
+    LevelChanged(context, object, TextureFaceOf(target), level);
 }
 
 void APIENTRY ExecCompressedTexSubImage2DARB(GLenum target, GLint level, GLint xoffset, GLint yoffset, GLsizei width,
@@ -150,8 +149,7 @@ void APIENTRY ExecCompressedTexSubImage2DARB(GLenum target, GLint level, GLint x
     if (data) {
         memcpy(stored.data, data, size_t(imageSize));
     }
-    InvalidateTexture(context, object);
-    MarkDirty(context, DIRTY_TEXTURE);
+    LevelChanged(context, object, TextureFaceOf(target), level);
 }
 
 // Other textures can't be compressed: the right size is all that a call can get right.

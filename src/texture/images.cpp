@@ -185,7 +185,7 @@ static void TexImage(GLContext* context, const TextureCall& call, GLenum interna
         ComputeDstImageLayout(&span);
         TransferImage(context, &span);
     }
-    MarkDirty(context, DIRTY_TEXTURE);
+    LevelChanged(context, object, TextureFaceOf(call.target), call.number);
 }
 
 void APIENTRY ExecTexImage1D(GLenum target, GLint level, GLint internalformat, GLsizei width, GLint border,
@@ -284,8 +284,9 @@ static void TexSubImage(GLContext* context, const TextureCall& call, GLenum form
     level->updateY = level->border + call.offset[1];
     level->updateWidth = call.size[0];
     level->updateHeight = call.size[1];
-    if (!UploadSubImage(context, object, TextureFaceOf(call.target), call.number)) {
-        MarkDirty(context, DIRTY_TEXTURE);
+    const int face = TextureFaceOf(call.target);
+    if (!UploadSubImage(context, object, face, call.number)) {
+        LevelChanged(context, object, face, call.number);
     }
 }
 
@@ -335,8 +336,7 @@ static void CopyToLevel(GLContext* context, TextureObject* object, const Texture
         TransferFramebufferToImage(context, &span);
         UnlockBuffers(context, mask);
     }
-    InvalidateTexture(context, object);
-    MarkDirty(context, DIRTY_TEXTURE);
+    LevelChanged(context, object, TextureFaceOf(call.target), call.number);
 }
 
 static void CopyTexImage(const TextureCall& call, GLenum internalFormat, GLint x, GLint y, GLint border) {

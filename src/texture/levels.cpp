@@ -89,8 +89,7 @@ bool FitsFirstLevel(const TextureObject* object, int face, int number) {
 }
 
 static bool AllFacesFit(const TextureObject* object, int number) {
-    const int count = object->dimension == 6 ? TextureFaceCount : 1;
-    for (int face = 0; face < count; ++face) {
+    for (int face = 0; face < FaceCount(object); ++face) {
         if (number >= MaxTextureLevels || !FitsFirstLevel(object, face, number)) {
             return false;
         }

@@ -7,6 +7,10 @@ inline bool IsCubeFace(GLenum target) {
     return target - GL_TEXTURE_CUBE_MAP_POSITIVE_X < GLenum(TextureFaceCount);
 }
 
+inline int FaceCount(const TextureObject* object) {
+    return object->dimension == 6 ? TextureFaceCount : 1;
+}
+
 // ---- Levels --------------------------------------------------------------------------------------------------------
 
 // Describes a level anew and gives it room for its texels. False: there is none to fill, because the target is a proxy
@@ -17,6 +21,10 @@ bool AllocTexLevel(GLContext* context, TextureObject* object, TextureLevel* leve
 void DescribeTexLevel(PixelImageDesc* image, const TextureObject* object, const TextureLevel& level);
 // Whether a level has the size and layout that the first one asks of it.
 bool FitsFirstLevel(const TextureObject* object, int face, int number);
+// Follows up a change of a level's texels. Where GL_GENERATE_MIPMAP is on, the smaller levels follow the first.
+void LevelChanged(GLContext* context, TextureObject* object, int face, int number);
+// Makes those levels that the application hasn't given, when GL_GENERATE_MIPMAP goes on.
+void GenerateMissingLevels(GLContext* context, TextureObject* object);
 
 // ---- Levels of blocks ----------------------------------------------------------------------------------------------
 
@@ -31,7 +39,9 @@ void ReadCompressedLevel(GLContext* context, const TextureLevel& level, GLenum f
 
 // The texels change, or go: what lies in texture memory is old.
 void InvalidateTexture(GLContext* context, TextureObject* object);
-// A part of a level changed, as its update fields tell. True: texture memory follows it.
+// As MakeTextureResident, but makes sure at once that the texture isn't lost.
+bool PlaceTexture(GLContext* context, TextureObject* object);
+// A part of a level changed, as its update fields tell. True: texture memory follows it, and nothing else has to.
 bool UploadSubImage(GLContext* context, TextureObject* object, int face, int number);
 
 // ---- Colour tables -------------------------------------------------------------------------------------------------

@@ -7,6 +7,7 @@
 
 #include "glcore/glcore.h"
 #include "icd/entries.h"
+#include "texture/levels.h"
 #include "texture/texture.h"
 
 template <class T> static GLenum ToEnum(T value) {
@@ -126,6 +127,9 @@ template <class T> static void TexParameter(GLenum target, GLenum pname, const T
     }
     if (const GLenum error = StoreTexParameter(object->params, pname, values)) {
         return SetGLError(error);
+    }
+    if (pname == GL_GENERATE_MIPMAP && object->params.generateMipmap && !object->isProxy) {
+        GenerateMissingLevels(context, object);
     }
     TextureParamsChanged(context, object);
 }

@@ -18,8 +18,8 @@ struct TextureSurfaces {
 
 constexpr int EvictedAtOnce = 5;
 
-static std::mutex Guard;  // nothing inside waits for the engine or for another lock
-static TextureSurfaces List = {.older = &List, .newer = &List};  // newer is the oldest of all
+static std::mutex Guard;                                         // nobody takes another lock of the driver inside
+static TextureSurfaces List = {.older = &List, .newer = &List};  // its newer one is the oldest of all
 static int GivenUpCount;                                         // surfaces that are only kept
 static uint32_t UserBits;                                        // those that contexts have
 
@@ -49,11 +49,6 @@ static void GiveUp(TextureObject* object) {
     TextureSurfaces* surfaces = object->surfaces;
     if (!surfaces) {
         return;
-    }
-    for (int face = 0; face < FaceCount(object); ++face) {
-        for (int number = 0; number < MaxTextureLevels; ++number) {
-            object->faces[face][number].placement = {};
-        }
     }
     surfaces->users = object->users;
     surfaces->object = nullptr;
@@ -144,18 +139,22 @@ static bool IsLost(const TextureSurfaces* surfaces) {
                        [](IDirectDrawSurface* surface) { return surface && surface->IsLost() != DD_OK; });
 }
 
+// Whether surfaces hold the texture's texels; the context becomes one of their users.
+static bool IsPlaced(GLContext* context, TextureObject* object) {
+    const std::lock_guard guard(Guard);
+    if (!object->surfaces || IsLost(object->surfaces) || !BecomeUser(context)) {
+        return false;
+    }
+    object->users |= context->textures.userBit;
+    return true;
+}
+
 static HRESULT Place(GLContext* context, TextureObject* object) {
     const std::lock_guard guard(Guard);
-    if (!BecomeUser(context)) {
-        return DDERR_GENERIC;
-    }
-    if (object->surfaces && !IsLost(object->surfaces)) {  // another context brought it there
-        object->users |= context->textures.userBit;
-        return DD_OK;
-    }
     GiveUp(object);
     auto* surfaces = static_cast<TextureSurfaces*>(WglMalloc(sizeof(TextureSurfaces)));
-    if (!surfaces) {
+    if (!surfaces || !BecomeUser(context)) {
+        WglFree(surfaces);
         return DDERR_OUTOFMEMORY;
     }
     const HRESULT result = CreateTextureSurfaces(object, surfaces->faces);
@@ -178,20 +177,26 @@ static HRESULT Place(GLContext* context, TextureObject* object) {
     return DD_OK;
 }
 
-bool MakeTextureResident(GLContext* context, TextureObject* object) {
-    const TextureSurfaces* surfaces = object->surfaces;
-    if (surfaces && object->users & context->textures.userBit && !IsLost(surfaces)) {
+bool PlaceTexture(GLContext* context, TextureObject* object) {
+    object->checkedFrame = FrameCounter;
+    if (IsPlaced(context, object)) {
         return true;
-    }
-    if (!HasSurfaceForm(object)) {
-        return false;
     }
     if (GivenUpCount > 0) {
         MakeRoom(context, 0);
+    }
+    if (!HasSurfaceForm(object)) {
+        return false;
     }
     HRESULT result = Place(context, object);
     while (result == DDERR_OUTOFVIDEOMEMORY && MakeRoom(context, EvictedAtOnce) == EvictedAtOnce) {
         result = Place(context, object);
     }
     return result == DD_OK;
+}
+
+// Surfaces are lost together with the window's, which a swap finds out: that they are there is checked once a frame.
+bool MakeTextureResident(GLContext* context, TextureObject* object) {
+    const bool checked = object->users & context->textures.userBit && object->checkedFrame == FrameCounter;
+    return checked || PlaceTexture(context, object);
 }

@@ -18,7 +18,7 @@ struct TexelBytes {
     uint8_t b[4];
 };
 
-// Where a level lies in texture memory; all 0 while it lies nowhere. Known to the chip by its address.
+// Where a level of a resident object lies in texture memory.
 struct TexelPlacement {
     uint8_t* texels;  // the processor's address, good until the surfaces are lost or given up
     uint32_t pitch, slicePitch;
@@ -78,6 +78,7 @@ struct TextureObject : NamedObject {
     ColorTableRecord palette;
     TextureSurfaces* surfaces;  // that hold its texels as they are now, or null
     uint32_t users;             // the contexts whose commands may name them, by their bits
+    uint32_t checkedFrame;      // when it was last made sure of that they are there
     bool resident;              // it has surfaces
     int32_t placedLevels;       // those that its surfaces hold, from the first on
     uint32_t placements;        // counts the times that it got surfaces: the chip's addresses are new

@@ -51,8 +51,9 @@ static DDSURFACEDESC DescribeSurface(const TextureObject* object) {
     const int levels = CountLevels(object), rows = object->dimension == 3 ? RowsInOne(first) : 1;
     DDSURFACEDESC description = {.dwSize = sizeof description};
     description.dwFlags = DDSD_CAPS | DDSD_HEIGHT | DDSD_WIDTH | DDSD_PIXELFORMAT;
-    description.dwWidth = DWORD(first.width * rows);
-    description.dwHeight = DWORD(first.height / rows * first.depth);
+    const int smallest = BlocksOf(first) ? 4 : 1;
+    description.dwWidth = DWORD(std::max(first.width * rows, smallest));
+    description.dwHeight = DWORD(std::max(first.height / rows * first.depth, smallest));
     description.dwReserved = 1;
     description.ddpfPixelFormat = GetHwTextureFormatRecord(first.texelFormatId)->pixelFormat;
     description.ddsCaps.dwCaps = DDSCAPS_TEXTURE | DDSCAPS_VIDEOMEMORY;

@@ -6,10 +6,6 @@
 // One for each face; the smaller levels of a flat texture are attached to the first.
 using FaceSurfaces = IDirectDrawSurface* [TextureFaceCount];
 
-inline int FaceCount(const TextureObject* object) {
-    return object->dimension == 6 ? TextureFaceCount : 1;
-}
-
 // Whether the chip can take the texels of a texture from surfaces at all.
 bool HasSurfaceForm(const TextureObject* object);
 // Makes the surfaces, all or none.

@@ -34,7 +34,8 @@ static bool CopyByEngine(GLContext* context, const TextureObject* object, const 
 
 bool UploadSubImage(GLContext* context, TextureObject* object, int face, int number) {
     const uint32_t placements = object->placements;
-    if (!object->resident || number >= object->placedLevels || !MakeTextureResident(context, object) ||
+    const bool othersFollow = number == 0 && object->params.generateMipmap;
+    if (!object->resident || othersFollow || number >= object->placedLevels || !PlaceTexture(context, object) ||
         object->placements != placements) {
         return false;
     }

@@ -244,7 +244,7 @@ TEST_F(DirectDraw, TexturesOfTheFirstVersion) {
     EXPECT_EQ(7, levels);
     EXPECT_EQ(0u, chain->Release());
 
-    // Memory of the processor's side of the bus is apart, and running out of video memory is an answer.
+    // Running out of the card's own memory is an answer; a texture that may lie anywhere goes to the processor's side.
     description = {.dwSize = sizeof description, .dwFlags = 0x1007, .dwHeight = 1024, .dwWidth = 4096};
     description.ddpfPixelFormat = {.dwSize = sizeof(DDPIXELFORMAT), .dwFlags = DDPF_RGB, .dwRGBBitCount = 32};
     DWORD total, free, caps = DDSCAPS_TEXTURE | DDSCAPS_VIDEOMEMORY;
@@ -253,12 +253,12 @@ TEST_F(DirectDraw, TexturesOfTheFirstVersion) {
     std::vector<IDirectDrawSurface*> surfaces;
     HRESULT result;
     do {
-        description.ddsCaps.dwCaps = caps;
+        description.ddsCaps.dwCaps = caps | DDSCAPS_LOCALVIDMEM;
         result = textures->CreateSurface(&description, &surfaces.emplace_back(), nullptr);
     } while (result == DD_OK && surfaces.size() < 100);
     EXPECT_EQ(DDERR_OUTOFVIDEOMEMORY, result);
     EXPECT_EQ(free / (16 << 20) + 1, surfaces.size());
-    description.ddsCaps.dwCaps = caps | DDSCAPS_NONLOCALVIDMEM;
+    description.ddsCaps.dwCaps = caps;
     EXPECT_EQ(DD_OK, textures->CreateSurface(&description, &surfaces.back(), nullptr));
     EXPECT_EQ(DDSCAPS_NONLOCALVIDMEM, Sim::Surfaces().back().caps & (DDSCAPS_NONLOCALVIDMEM | DDSCAPS_LOCALVIDMEM));
     for (IDirectDrawSurface* surface : surfaces) {

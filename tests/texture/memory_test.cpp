@@ -4,6 +4,7 @@
 #include <vector>
 
 #include "support/chips.h"
+#include "support/second_thread.h"
 
 #include <GL/glext.h>
 #include <ddraw.h>
@@ -92,6 +93,330 @@ TEST_P(TextureMemory, HoldsTheLevelsThatFitTogether) {
     SetImage(32, 8, 1);
     Draw();
     EXPECT_EQ(TextureSurfaces().size(), 2u);
+}
+
+TEST_P(TextureMemory, HoldsCubesAndSolids) {
+    const auto image3D = ExtensionProc<PFNGLTEXIMAGE3DPROC>("glTexImage3DEXT");
+    glTexParameteri(GL_TEXTURE_3D, GL_TEXTURE_MIN_FILTER, GL_NEAREST);
+    glTexParameteri(GL_TEXTURE_3D, GL_TEXTURE_MAG_FILTER, GL_NEAREST);
+    glEnable(GL_TEXTURE_3D);
+    image3D(GL_TEXTURE_3D, 0, GL_RGBA8, 16, 16, 4, 0, GL_BGRA, GL_UNSIGNED_BYTE, Image(16, 64).data());
+    EXPECT_EQ(Draw().At(32, 32), Texel(8, 8));
+    if (!Newer()) {
+        return;  // the processor draws these
+    }
+    ASSERT_EQ(TextureSurfaces().size(), 1u);
+    EXPECT_EQ(TextureSurfaces()[0].width, 256);  // a slice for each row
+    ExpectImage(Image(16, 64));
+    image3D(GL_TEXTURE_3D, 0, GL_RGBA8, 2, 1, 2, 0, GL_BGRA, GL_UNSIGNED_BYTE, Image(2, 2).data());
+    Draw();
+    ExpectImage(Image(2, 2));
+    glDisable(GL_TEXTURE_3D);
+
+    for (int face = 0; face < 6; ++face) {
+        glTexImage2D(GLenum(GL_TEXTURE_CUBE_MAP_POSITIVE_X + face), 0, GL_RGBA8, 8, 8, 0, GL_BGRA, GL_UNSIGNED_BYTE,
+                     Image(8, 8, face).data());
+    }
+    glEnable(GL_TEXTURE_CUBE_MAP);
+    const size_t before = TextureSurfaces().size();
+    Draw();
+    const std::vector<SurfaceInfo> surfaces = TextureSurfaces();
+    ASSERT_EQ(surfaces.size(), before + 6);
+    for (int face = 0; face < 6; ++face) {
+        EXPECT_EQ(Sim::SurfacePixel(surfaces[before + size_t(face)], 3, 2), 0xFF000000 | Texel(3, 2, face));
+    }
+    glTexImage2D(GL_TEXTURE_CUBE_MAP_NEGATIVE_Y, 0, GL_RGBA8, 512, 512, 0, GL_BGRA, GL_UNSIGNED_BYTE,
+                 Image(512, 512).data());
+    Draw();  // without it: the faces don't fit together
+    glDisable(GL_TEXTURE_CUBE_MAP);
+    SetImage(4, 4);
+    Draw();
+    EXPECT_EQ(TextureSurfaces().size(), before + 1);
+}
+
+// A texture on each name from 1 on, drawn in this order.
+void DrawTextures(int first, int count, const std::function<void(int name)>& draw) {
+    for (int name = first; name < first + count; ++name) {
+        glBindTexture(GL_TEXTURE_2D, GLuint(name));
+        draw(name);
+    }
+}
+
+TEST_P(TextureMemory, MakesRoomForTheNext) {
+    const auto load = [](int name) {
+        Prepare();
+        SetImage(16, 16, 0, name);
+        EXPECT_EQ(Draw().At(32, 32), Texel(8, 8, name));
+    };
+    const auto drawAgain = [](int name) { EXPECT_EQ(Draw().At(32, 32), Texel(8, 8, name)) << name; };
+    const char* const create = "IDirectDraw::CreateSurface";
+    DrawTextures(1, 6, load);
+    EXPECT_EQ(TextureSurfaces().size(), 6u);
+    Sim::Fail(create, 0, 1, DDERR_OUTOFVIDEOMEMORY);
+    DrawTextures(7, 1, load);
+    std::vector<SurfaceInfo> surfaces = TextureSurfaces();  // without the five that came first
+    ASSERT_EQ(surfaces.size(), 2u);
+    EXPECT_EQ(Sim::SurfacePixel(surfaces[0], 0, 0), 0xFF000000 | Texel(0, 0, 6));
+    DrawTextures(1, 7, drawAgain);
+
+    // The processor draws what finds no place.
+    Sim::Fail(create, 0, -1, DDERR_OUTOFVIDEOMEMORY);
+    DrawTextures(8, 1, load);
+    EXPECT_TRUE(TextureSurfaces().empty());
+    DrawTextures(1, 8, drawAgain);
+    Sim::StopFailing(create);
+    DrawTextures(1, 8, drawAgain);
+    EXPECT_EQ(TextureSurfaces().size(), 8u);
+
+    const GLuint names[] = {1, 2, 3, 4, 5, 6, 7, 8};
+    glDeleteTextures(8, names);
+    DrawTextures(9, 1, load);
+    EXPECT_EQ(TextureSurfaces().size(), 1u);
+}
+
+// Whatever fails on the way into texture memory, the picture is there, and nothing else stays.
+TEST_P(TextureMemory, CanDoWithout) {
+    glTexParameteri(GL_TEXTURE_2D, GL_TEXTURE_MIN_FILTER, GL_NEAREST_MIPMAP_NEAREST);
+    for (const char* function : {"IDirectDraw::CreateSurface", "IDirectDrawSurface::Lock", "IDirectDrawSurface::Unlock",
+                                 "IDirectDrawSurface::GetAttachedSurface"}) {
+        for (int level = 0; level < 5; ++level) {
+            SetImage(16 >> level, 16 >> level, level, 1);
+        }
+        Sim::Fail(function, 0, -1);
+        EXPECT_EQ(Draw().At(32, 32), Texel(8, 8, 1)) << function;
+        EXPECT_TRUE(TextureSurfaces().empty()) << function;
+        Sim::StopFailing(function);
+        SetImage(16, 16, 0, 2);
+        EXPECT_EQ(Draw().At(32, 32), Texel(8, 8, 2)) << function;
+        EXPECT_EQ(TextureSurfaces().size(), 5u) << function;
+    }
+}
+
+TEST_P(TextureMemory, IsFilledAgainAfterALoss) {
+    SetImage(16, 16);
+    Draw();
+    Sim::SetScreenOwnedByOther(true);
+    EXPECT_TRUE(TextureSurfaces()[0].lost);
+    Sim::SetScreenOwnedByOther(false);
+    SwapBuffers(window.dc);  // finds the window's own buffers lost
+    Draw();
+    ASSERT_EQ(TextureSurfaces().size(), 1u);
+    EXPECT_FALSE(TextureSurfaces()[0].lost);
+    ExpectImage(Image(16, 16));
+
+    Sim::ChangeScreenMode(1024, 768, Sim::ScreenFormat::Xrgb8888);
+    SwapBuffers(window.dc);
+    Draw();
+    EXPECT_FALSE(TextureSurfaces()[0].lost);
+    ExpectImage(Image(16, 16));
+
+    SetWindowPos(window.window, nullptr, 0, 0, 128, 128, SWP_NOZORDER);
+    EXPECT_EQ(Draw().At(32, 32), Texel(8, 8));
+    ExpectImage(Image(16, 16));
+}
+
+// A part that changes lies in texture memory as if the whole had been given anew.
+TEST_P(TextureMemory, FollowsEachChange) {
+    const struct {
+        GLint format;
+        int size;
+        RECT part;
+    } cases[] = {
+        {GL_RGBA8, 64, {0, 0, 64, 64}},     {GL_RGBA8, 64, {3, 5, 4, 6}},      {GL_LUMINANCE8, 64, {52, 7, 64, 8}},
+        {GL_LUMINANCE8, 8, {0, 0, 8, 8}},   {GL_RGB8, 64, {1, 1, 14, 60}},     {GL_RGB5, 64, {9, 0, 30, 64}},
+        {GL_RGBA4, 256, {17, 9, 200, 250}}, {GL_RGBA8, 512, {0, 0, 512, 512}},
+    };
+    for (const auto& c : cases) {
+        const auto contents = [] {
+            std::vector<uint32_t> texels;
+            const SurfaceInfo surface = TextureSurfaces().back();
+            for (int i = 0; i < surface.width * surface.height; ++i) {
+                texels.push_back(Sim::SurfacePixel(surface, i % surface.width, i / surface.width));
+            }
+            return texels;
+        };
+        std::vector<uint32_t> texels = Image(c.size, c.size, 0xC3);
+        const auto load = [&] {
+            glTexImage2D(GL_TEXTURE_2D, 0, c.format, c.size, c.size, 0, GL_BGRA, GL_UNSIGNED_BYTE, texels.data());
+            Draw();
+        };
+        load();
+        const int surfaces = Sim::CallCount("IDirectDraw::CreateSurface");
+        for (int y = c.part.top; y < c.part.bottom; ++y) {
+            for (int x = c.part.left; x < c.part.right; ++x) {
+                texels[size_t(y * c.size + x)] ^= 0xFF9A5B;
+            }
+        }
+        glPixelStorei(GL_UNPACK_ROW_LENGTH, c.size);
+        glTexSubImage2D(GL_TEXTURE_2D, 0, c.part.left, c.part.top, c.part.right - c.part.left,
+                        c.part.bottom - c.part.top, GL_BGRA, GL_UNSIGNED_BYTE,
+                        texels.data() + c.part.top * c.size + c.part.left);
+        glPixelStorei(GL_UNPACK_ROW_LENGTH, 0);
+        glFinish();
+        const std::vector<uint32_t> updated = contents();
+        EXPECT_LE(Sim::CallCount("IDirectDraw::CreateSurface"), surfaces + 1);  // where texels wait
+        load();
+        EXPECT_EQ(updated, contents()) << std::hex << c.format;
+    }
+}
+
+TEST_P(TextureMemory, TakesChangesFromTheEngine) {
+    SetImage(64, 64);
+    Draw();
+    const auto blit = [](int x, int width, int height, const char* texels, GLenum format) {
+        Sim::ClearStream();
+        glTexSubImage2D(GL_TEXTURE_2D, 0, x, 0, width, height, format, GL_UNSIGNED_BYTE, texels);
+        glFinish();
+        std::vector<uint32_t> words = Sim::Stream();
+        words.erase(words.begin(), std::find(words.begin(), words.end(), 0x968A0001));
+        words.resize(12);
+        return words;
+    };
+    const std::vector<char> texels(64 * 64 * 4);
+    std::vector<uint32_t> words = blit(0, 64, 64, texels.data(), GL_RGBA);
+    EXPECT_EQ(words[1], 0x62100008u);
+    EXPECT_EQ(words[5], 0u);
+    EXPECT_EQ(words[8], 64u << 16 | 64);
+    EXPECT_EQ(words[9], Newer() ? 0x0002CC10u : 0x0002CC20u);
+
+    glTexImage2D(GL_TEXTURE_2D, 0, GL_LUMINANCE8, 64, 64, 0, GL_LUMINANCE, GL_UNSIGNED_BYTE, texels.data());
+    Draw();
+    words = blit(52, 12, 1, texels.data(), GL_LUMINANCE);
+    EXPECT_EQ(words[5], (Newer() ? 48u : 52u) << 16);
+    EXPECT_EQ(words[8], 1u << 16 | (Newer() ? 16 : 12));
+    EXPECT_EQ(words[11], Newer() ? 0x62100010u : 0x168F0000u);
+}
+
+TEST_P(TextureMemory, GeneratesSmallerLevels) {
+    glTexParameteri(GL_TEXTURE_2D, GL_TEXTURE_MIN_FILTER, GL_NEAREST_MIPMAP_NEAREST);
+    glTexParameteri(GL_TEXTURE_2D, GL_GENERATE_MIPMAP, GL_TRUE);
+    const auto expectLevels = [](int count, int seed) {
+        Draw();
+        const std::vector<SurfaceInfo> surfaces = TextureSurfaces();
+        ASSERT_EQ(surfaces.size(), size_t(count));
+        for (int level = 0; level < count; ++level) {
+            const int x = surfaces[size_t(level)].width - 1;
+            EXPECT_EQ(Sim::SurfacePixel(surfaces[size_t(level)], x, 0), 0xFF000000 | Texel(x << level, 0, seed));
+        }
+    };
+    SetImage(32, 8, 0, 1);
+    expectLevels(6, 1);
+    glTexSubImage2D(GL_TEXTURE_2D, 0, 0, 0, 32, 8, GL_BGRA, GL_UNSIGNED_BYTE, Image(32, 8, 2).data());
+    expectLevels(6, 2);
+    SetImage(4, 4, 0, 3);  // the levels of the former size go
+    expectLevels(3, 3);
+    SetImage(2, 2, 1, 3);  // one that the application gives stays
+    Draw();
+    EXPECT_EQ(Sim::SurfacePixel(TextureSurfaces()[1], 1, 0), 0xFF000000 | Texel(1, 0, 3));
+
+    glBindTexture(GL_TEXTURE_2D, 1);  // switched on late
+    SetImage(8, 8, 0, 4);
+    glTexParameteri(GL_TEXTURE_2D, GL_GENERATE_MIPMAP, GL_TRUE);
+    glTexParameteri(GL_TEXTURE_2D, GL_TEXTURE_MIN_FILTER, GL_NEAREST_MIPMAP_NEAREST);
+    Draw();
+    EXPECT_EQ(TextureSurfaces().size(), 3u + 4u);
+
+    const std::vector<uint32_t> red(64 * 64, 0xFF0000FF);  // in blocks
+    glTexImage2D(GL_TEXTURE_2D, 0, GL_COMPRESSED_RGB_S3TC_DXT1_EXT, 64, 64, 0, GL_RGBA, GL_UNSIGNED_BYTE, red.data());
+    glTexParameteri(GL_TEXTURE_2D, GL_TEXTURE_MIN_FILTER, GL_NEAREST_MIPMAP_NEAREST);
+    for (const float scale : {1.0f, 16.0f, 64.0f}) {
+        glMatrixMode(GL_TEXTURE);
+        glLoadIdentity();
+        glScalef(scale, scale, 1);
+        EXPECT_LE(Distance(Draw().At(32, 32), 0xFF0000), 8) << scale;
+    }
+    EXPECT_EQ(TextureSurfaces().size(), 3u + 7u);
+    EXPECT_EQ(TextureSurfaces().back().width, 8);  // one block
+}
+
+TEST_P(TextureMemory, FillsAgpMemoryNext) {
+    IDirectDraw* ddraw;
+    ASSERT_EQ(DirectDrawCreate(nullptr, &ddraw, nullptr), DD_OK);
+    ddraw->SetCooperativeLevel(nullptr, DDSCL_NORMAL);
+    std::vector<IDirectDrawSurface*> others;
+    for (DWORD height = 1024; height > 0; height /= 8) {
+        DDSURFACEDESC form = {.dwSize = sizeof form, .dwFlags = 0x1007, .dwHeight = height, .dwWidth = 4096};
+        form.ddpfPixelFormat = {.dwSize = sizeof(DDPIXELFORMAT), .dwFlags = DDPF_RGB, .dwRGBBitCount = 32};
+        form.ddsCaps.dwCaps = DDSCAPS_TEXTURE | DDSCAPS_VIDEOMEMORY | DDSCAPS_LOCALVIDMEM;
+        IDirectDrawSurface* surface;
+        while (ddraw->CreateSurface(&form, &surface, nullptr) == DD_OK) {
+            others.push_back(surface);
+        }
+    }
+    SetImage(64, 64);
+    EXPECT_EQ(Draw().At(32, 32), Texel(32, 32));
+    EXPECT_TRUE(TextureSurfaces().back().caps & DDSCAPS_NONLOCALVIDMEM);
+    ExpectImage(Image(64, 64));
+    glTexSubImage2D(GL_TEXTURE_2D, 0, 0, 0, 64, 64, GL_BGRA, GL_UNSIGNED_BYTE, Image(64, 64, 1).data());
+    EXPECT_EQ(Draw().At(32, 32), Texel(32, 32, 1));
+    ExpectImage(Image(64, 64, 1));
+    for (IDirectDrawSurface* surface : others) {
+        surface->Release();
+    }
+    ddraw->Release();
+}
+
+// Another thread changes and deletes what this one draws with and hasn't sent to the engine yet.
+TEST_P(TextureMemory, IsSharedBetweenThreads) {
+    for (int name = 1; name <= 8; ++name) {
+        glBindTexture(GL_TEXTURE_2D, GLuint(name));
+        Prepare();
+        SetImage(16, 16, 0, name);
+    }
+    SecondThread thread;
+    const HGLRC first = wglGetCurrentContext();
+    HGLRC second = nullptr;
+    thread.Do([&] {
+        second = wglCreateContext(window.dc);
+        ASSERT_TRUE(wglShareLists(first, second));
+        ASSERT_TRUE(wglMakeCurrent(window.dc, second));
+        glEnable(GL_TEXTURE_2D);
+    });
+    for (int round = 0; round < 3; ++round) {
+        for (int name = 1; name <= 8; ++name) {
+            glBindTexture(GL_TEXTURE_2D, GLuint(name));
+            Prepare();
+            glBegin(GL_TRIANGLES);
+            for (int i = 0; i < 3; ++i) {
+                glVertex2i(i & 1, i >> 1);
+            }
+            glEnd();
+            thread.Do([name] {
+                glBindTexture(GL_TEXTURE_2D, GLuint(name));
+                SetImage(32, 32, 0, name);
+                Draw();
+                const auto old = GLuint(name);
+                glDeleteTextures(name % 3 == 0, &old);
+            });
+        }
+    }
+    glFinish();
+    thread.Do([&] {
+        wglMakeCurrent(nullptr, nullptr);
+        wglDeleteContext(second);
+    });
+    glBindTexture(GL_TEXTURE_2D, 1);
+    EXPECT_EQ(Draw().At(32, 32), Texel(16, 16, 1));
+}
+
+// Border texels lie around the image and show where it is clamped.
+TEST_P(TextureMemory, ShowsBorders) {
+    std::vector<uint32_t> texels(6 * 6, 0xFFFF0000);
+    for (int i = 0; i < 16; ++i) {
+        texels[size_t((i / 4 + 1) * 6 + i % 4 + 1)] = 0xFF0000FF;
+    }
+    glTexImage2D(GL_TEXTURE_2D, 0, GL_RGBA8, 6, 6, 1, GL_BGRA, GL_UNSIGNED_BYTE, texels.data());
+    EXPECT_EQ(Draw().Count(0x0000FF), 64 * 64);
+    glTexParameteri(GL_TEXTURE_2D, GL_TEXTURE_MAG_FILTER, GL_LINEAR);
+    glTexParameteri(GL_TEXTURE_2D, GL_TEXTURE_MIN_FILTER, GL_LINEAR);
+    glTexParameteri(GL_TEXTURE_2D, GL_TEXTURE_WRAP_S, GL_CLAMP);
+    const Picture picture = Draw();
+    EXPECT_LE(Distance(picture.At(0, 32), 0x7F007F), 12);
+    EXPECT_EQ(picture.At(32, 32), 0x0000FFu);
+    const uint32_t green = 0xFF00FF00;
+    glTexSubImage2D(GL_TEXTURE_2D, 0, 0, 0, 1, 1, GL_BGRA, GL_UNSIGNED_BYTE, &green);
+    glTexParameteri(GL_TEXTURE_2D, GL_TEXTURE_MAG_FILTER, GL_NEAREST);
+    EXPECT_EQ(Draw().Count(0x00FF00), 16 * 16);
 }
 
 }  // namespace

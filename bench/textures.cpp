@@ -1,0 +1,59 @@
+// Images of 256 x 256 texels on their way into the driver and on to the chip, beside a copy of their bytes.
+#include <cstring>
+#include <vector>
+
+#include "gl_window.h"
+#include "measure.h"
+
+constexpr int Side = 256;
+static const std::vector<char> Image(Side* Side * 4, 0x35);
+
+static void Memcpy(benchmark::State& state) {
+    std::vector<char> copy(Image.size());
+    for (auto _ : Measure(state)) {
+        memcpy(copy.data(), Image.data(), copy.size());
+        benchmark::ClobberMemory();
+    }
+}
+BENCHMARK(Memcpy);
+
+static void Draw() {
+    glBegin(GL_TRIANGLES);
+    glVertex2i(0, 0);
+    glVertex2i(0, 0);
+    glVertex2i(0, 0);
+    glEnd();
+}
+
+static void SetImage() {
+    glTexImage2D(GL_TEXTURE_2D, 0, GL_RGBA8, Side, Side, 0, GL_RGBA, GL_UNSIGNED_BYTE, Image.data());
+}
+
+static void TexImage2D(benchmark::State& state, bool draws) {
+    const GlWindow window;
+    glEnable(GL_TEXTURE_2D);
+    for (auto _ : Measure(state, "Memcpy")) {
+        SetImage();
+        if (draws) {
+            Draw();
+        }
+    }
+}
+BENCHMARK_CAPTURE(TexImage2D, Stored, false);
+BENCHMARK_CAPTURE(TexImage2D, Drawn, true);
+
+static void TexSubImage2D(benchmark::State& state, bool draws) {
+    const GlWindow window;
+    glEnable(GL_TEXTURE_2D);
+    SetImage();
+    if (draws) {
+        Draw();  // from now on the chip has the texture, and gets each change
+    }
+    for (auto _ : Measure(state, "Memcpy")) {
+        glTexSubImage2D(GL_TEXTURE_2D, 0, 0, 0, Side, Side, GL_RGBA, GL_UNSIGNED_BYTE, Image.data());
+    }
+}
+BENCHMARK_CAPTURE(TexSubImage2D, Stored, false);
+BENCHMARK_CAPTURE(TexSubImage2D, Drawn, true);
+
+BENCHMARK_MAIN();
