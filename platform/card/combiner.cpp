@@ -152,9 +152,9 @@ Pair RunFormula(const StageFormula& formula, const Colors* colors, int pixel) {
     if (formula.dot) {
         result = DotProduct(a, b);
     } else {
-        const Pair c = Value(colors, formula.c, pixel), second = Multiply(b, c);
-        result = Multiply(a, c);
-        result = formula.subtract ? _mm_sub_epi16(result, second) : _mm_add_epi16(result, second);
+        const Pair c = Value(colors, formula.c, pixel), most = _mm_set1_epi16(255);
+        result = formula.subtract ? _mm_sub_epi16(Multiply(a, c), Multiply(b, c))
+                                  : Multiply(_mm_min_epi16(_mm_add_epi16(a, b), most), c);
         result = _mm_add_epi16(result, Multiply(Value(colors, formula.d, pixel), Value(colors, formula.e, pixel)));
         result = _mm_sub_epi16(result, _mm_set1_epi16(formula.minusHalf ? 128 : 0));
     }

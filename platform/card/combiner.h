@@ -16,7 +16,8 @@ struct StageArgument {
     bool alpha, inverted;
 };
 
-// (a + b) x c + d x e, or a - b; or the dot product of a and b, centred at one half.
+// (a + b) x c + d x e, where the sum in brackets ends at 1, or a - b; or the dot product of a and b, centred at one
+// half.
 struct StageFormula {
     StageArgument a, b, c, d, e;
     bool subtract, dot, minusHalf;

@@ -86,7 +86,19 @@ enum Register : uint32_t {
     RegisterEnd = 0x9F00,
 };
 
+// Words of a texture unit's block.
 constexpr uint32_t TexUnitBlock = 0x60;
+enum TexUnitRegister : uint32_t {
+    TEX_CONTROL = 0x00,  // layout of texels, wrapping, last level, kind of image; in the first unit also the stages
+    TEX_FILTER = 0x04,   // filters, bias of the level, levels that lie in AGP memory
+    TEX_SIZE = 0x08,     // depth << 24 (family 2048) | width << 12 | height
+    TEX_DEFAULT0 = 0x0C,
+    TEX_DEFAULT1 = 0x10,
+    TEX_BORDER = 0x14,
+    TEX_ADDRESS = 0x18,  // of twelve levels, or of six faces
+    TEX_WRAP_R = 0x34,   // of an image with three dimensions, which has one address
+    TEX_PITCH = 0x48,    // two a word, the first one in the upper half; of rows and slices with three dimensions
+};
 
 // ---- Bits ----------------------------------------------------------------------------------------------------------
 
@@ -96,6 +108,7 @@ enum Enable0Bit : uint32_t {
     ENABLE0_FOG = 0x8,
     ENABLE0_SECONDARY_COLOR = 0x10,  // family 2048 adds it
     ENABLE0_FOG_PERSPECTIVE = 0x20,
+    ENABLE0_TEXTURE_PLAIN = 0x200,  // no unit masks
     ENABLE0_TEXTURE = 0x400,
     ENABLE0_CULL = 0x800,
     ENABLE0_TEXTURE_UNITS = 0x7000,  // how many
@@ -108,6 +121,7 @@ enum Enable0Bit : uint32_t {
 };
 enum Enable1Bit : uint32_t {
     ENABLE1_STEREO = 0x8,
+    ENABLE1_LEVEL_BIAS = 0x20,  // that of the texture units counts
     ENABLE1_LINE_STIPPLE = 0x80,
     ENABLE1_DEPTH_MASK = 0x800,   // REG_DEPTH_MASK counts
     ENABLE1_COLOR_MASK = 0x4000,  // REG_COLOR_MASK counts
@@ -116,6 +130,9 @@ enum Enable1Bit : uint32_t {
     ENABLE1_ROUND_POINTS = 0x80000,
     ENABLE1_POLYGON_OFFSET = 0x100000,
     ENABLE1_VERTEX_FOG = 0x2000000,
+    ENABLE1_MASK_UNIT =
+        0x10000000,  // the alpha of the first texture unit decides over the fragment; then each next one
+    ENABLE1_MASK_UNITS = 0xF0000000,
 };
 enum PrimSetupBit : uint32_t {
     SETUP_STRIP = 0x1,
@@ -130,6 +147,7 @@ enum PrimSetupBit : uint32_t {
 };
 enum BufCtlBit : uint32_t {
     BUFCTL_POLYGON_MODE = 0x60000,  // 1 points, 2 lines, 3 filled
+    BUFCTL_TEXTURE = 0x400000,
     BUFCTL_UPDATE_COARSE_Z = 0x08000000,
     BUFCTL_TEST_COARSE_Z = 0x10000000,
 };
@@ -157,12 +175,40 @@ enum LightControlBit : uint32_t {
     LIGHT_CTL0_FOG_LINEAR = 0xC0000,
 };
 
-// Layouts of texels, in the top byte of a texture unit's size word.
+// A texture unit's control word.
+enum TexControlBit : uint32_t {
+    TEX_LAST_STAGE = 0x7,  // of the combiner, in the first unit; 4 on family 1024: there is only one
+    TEX_LAST_LEVEL = 0xF00,
+    TEX_VOLUME = 0x1000,
+    TEX_CUBE = 0x2000,
+    TEX_PROJECTIVE = 0x8000,
+    TEX_REPEAT_S = 0x10000,  // and T in the next bit, as with the others
+    TEX_MIRROR_S = 0x40000,
+    TEX_EDGE_S = 0x100000,
+    TEX_BORDER_S = 0x400000,
+};
+enum TexWrapRCode : uint32_t {
+    TEX_REPEAT_R = 0x10000000,
+    TEX_MIRROR_R = 0x20000000,
+    TEX_EDGE_R = 0x40000000,
+    TEX_BORDER_R = 0x80000000,
+};
+enum TexFilterBit : uint32_t {
+    TEX_LEVEL_BIAS = 0x7FE0,         // with a sign and 5 fraction bits
+    TEX_LINEAR_TEXELS = 0x8000,      // where the image gets smaller,
+    TEX_NEAREST_LEVEL = 0x10000,     // of levels
+    TEX_LINEAR_LEVELS = 0x20000,     // or between two
+    TEX_LINEAR_MAGNIFIED = 0x40000,  // where it gets larger
+    TEX_AGP_LEVEL = 0x100000,        // the first one; then one bit for each
+};
+
+// Layouts of texels, in the top byte of a texture unit's control word.
 enum TexelCode : uint32_t {
     TEXEL_DXT1 = 0x19000000,
     TEXEL_DXT3 = 0x1A000000,
     TEXEL_DXT5 = 0x1B000000,
     TEXEL_XRGB1555 = 0x60000000,
+    TEXEL_ARGB1555 = 0x62000000,
     TEXEL_ARGB4444 = 0x63000000,
     TEXEL_ARGB8888 = 0x73000000,
     TEXEL_XRGB8888 = 0x74000000,

@@ -233,7 +233,6 @@ void PickTextureProcs(GLContext* context) {
             FindTextureEnvProc(context->state.texture.units[unit].env.mode, object->effectiveBaseFormat);
         raster.unitSample[unit] = object->sample;
         needsLod |= object->sample != SampleTextureOneFilter;
-        MakeTextureResident(context, object);
     }
     raster.lineLod = needsLod ? ComputeRhoLine : ZeroRhoLine;
     raster.polygonLod = needsLod ? ComputeRhoPolygon : ZeroRhoPolygon;

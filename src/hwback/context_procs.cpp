@@ -20,4 +20,5 @@ void InstallHwContextProcs(GLContext* context) {
     procs.pickTriangles = PickHwTriangleProcs;
     procs.pickDrawBuffer = PickDrawBufferProcsHw;
     procs.pickDepth = ValidateHwDepthState;
+    procs.pickTextures = ValidateHwTextures;
 }

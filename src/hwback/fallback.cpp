@@ -25,8 +25,9 @@ static bool EmulationLacksUnit(const GLContext* context) {
 }
 
 // What only the processor draws.
-static bool NeedsProcessor(const GLContext* context) {
-    return HasMode(context, RMF_TEXTURE) || context->state.colorBuffer.drawBuffer == GL_FRONT_AND_BACK;
+static bool NeedsProcessor(GLContext* context) {
+    return context->state.colorBuffer.drawBuffer == GL_FRONT_AND_BACK ||
+           (HasMode(context, RMF_TEXTURE) && !PlaceTextures(context));
 }
 
 void ChooseHwPrimFallback(GLContext* context) {
@@ -34,8 +35,8 @@ void ChooseHwPrimFallback(GLContext* context) {
     const bool volumes = ChipFamily == 1024 && AnyUnitOfKind(context, KindVolume | KindCube);
     const bool unable =
         StencilOutOfReach(context) || context->renderMode != GL_RENDER || volumes || EmulationLacksUnit(context);
-    const bool all = !ChipDraws(context) || BuffersMissing(context) || NeedsProcessor(context) ||
-                     (unable && !(context->appPatchFlags & PatchNoFallback));
+    const bool all = !ChipDraws(context) || BuffersMissing(context) ||
+                     (unable && !(context->appPatchFlags & PatchNoFallback)) || NeedsProcessor(context);
     std::fill_n(hw.fallback, PrimCodeCount, uint8_t(all));
     const bool conformance = context->applicationId == AppConformTest && !(context->appPatchFlags & PatchNoFallback);
     uint32_t& modes = context->validation.rasterModes;

@@ -81,9 +81,6 @@ void ValidateHwState(GLContext* context) {
         }
         CommitHwRegisterImages(context);
     }
-    if (hw.texDirty || hw.stageDirty) {
-        hw.dirty |= REG_DIRTY_ENABLE1;
-    }
     UpdateDirectVertexBar(context);
     validation.dirtyGroups = validation.dirtyTables = 0;
 }

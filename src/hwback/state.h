@@ -34,6 +34,16 @@ enum RegDirtyBit : uint32_t {
     REG_DIRTY_TNL = 0x07FFC000,  // all of the chip's transform and lighting
 };
 
+// The words of a texture unit, eight bits for each unit.
+enum TexDirtyBit : uint32_t {
+    TEX_DIRTY_CONTROL = 1 << 0,
+    TEX_DIRTY_FILTER = 1 << 1,
+    TEX_DIRTY_SIZE = 1 << 2,
+    TEX_DIRTY_CONSTANT = 1 << 3,  // of the combiner
+    TEX_DIRTY_BORDER = 1 << 4,
+    TEX_DIRTY_IMAGES = 1 << 5,  // addresses and pitches
+};
+
 // What the generated transform and lighting code has to take up anew.
 enum TnlDirtyBit : uint32_t {
     TnlDirtyProjection = 0x400,
@@ -93,8 +103,9 @@ struct HwState {
     RegisterImage wanted;             // what is sent, when its group is dirty
     RegisterImage built;              // words that several parts of validation put together
     uint32_t dirty;                   // RegDirtyBit
-    uint32_t texDirty;                // eight bits a unit
-    uint32_t stageDirty;              // family 2048
+    uint32_t texDirty;                // TexDirtyBit; what isn't in use waits until it is
+    uint32_t stageDirty;              // word w of stage s of the combiner: bit 8w + s
+    int32_t stageCount;               // in use
     bool tnlBatchOn;                  // vertices go through the transform batch
     uint32_t projectiveUnits;         // texture units whose coordinates have a q
     uint8_t fallback[PrimCodeCount];  // nonzero: the software draws primitives of this code

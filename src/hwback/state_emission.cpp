@@ -106,24 +106,61 @@ static void SendPolygonOffset(GLContext* context) {
 
 // ---- Textures ------------------------------------------------------------------------------------------------------
 
-// Whatever a unit is given when it comes into use differs from this, and is sent.
-static void ForgetUnit(GLContext* context, uint32_t block) {
-    for (uint32_t offset : {0x00, 0x04, 0x08, 0x14}) {
-        context->hw.wanted[block + offset] = ~0u;
+static void SendUnit(GLContext* context, uint32_t unit, uint32_t dirty) {
+    const uint32_t block = REG_TEX_UNIT + unit * TexUnitBlock, control = context->hw.wanted[block + TEX_CONTROL];
+    constexpr struct {
+        uint32_t bit, offset;
+    } words[] = {{TEX_DIRTY_CONTROL, TEX_CONTROL},
+                 {TEX_DIRTY_FILTER, TEX_FILTER},
+                 {TEX_DIRTY_SIZE, TEX_SIZE},
+                 {TEX_DIRTY_BORDER, TEX_BORDER}};
+    for (const auto& word : words) {
+        if (dirty & word.bit) {
+            Send(context, block + word.offset);
+        }
+    }
+    if (int(unit) == context->textures.activeCount) {  // an emulation's
+        WriteRegister(context, block + TEX_DEFAULT0, 0x80808080);
+        WriteRegister(context, block + TEX_DEFAULT1, 0);
+    }
+    if (dirty & TEX_DIRTY_CONSTANT) {
+        Send(context, ChipFamily == 2048 ? REG_STAGE_GLOBAL + unit * 4 : uint32_t(REG_STAGE_CTL));
+    }
+    if (dirty & TEX_DIRTY_IMAGES) {
+        const int images = control & TEX_CUBE ? TextureFaceCount : int(control >> 8 & 15) + 1;
+        SendRange(context, block + TEX_ADDRESS, images);
+        SendRange(context, block + TEX_PITCH, (images + 1) / 2);
+        if (control & TEX_VOLUME) {
+            Send(context, block + TEX_WRAP_R);
+        }
     }
 }
 
-static void SendTextureUnits(GLContext* context) {
-    for (int unit = 0; unit < context->limits.textureUnits; ++unit) {
-        const uint32_t block = REG_TEX_UNIT + uint32_t(unit) * TexUnitBlock;
-        if (unit >= CoordinateSets(context)) {
-            ForgetUnit(context, block);
-            continue;
-        }
-        SendRange(context, block, 3);
-        Send(context, block + 0x14);
+// The dirty words of the units and stages in use.
+struct DueTextureWords {
+    uint32_t units, stages;
+
+    explicit DueTextureWords(const HwState& hw) {
+        const uint32_t unitCount = hw.wanted[REG_ENABLE0] >> 12 & 7;
+        units = hw.texDirty & uint32_t((uint64_t(1) << 8 * unitCount) - 1);
+        stages = hw.stageDirty & ((1u << hw.stageCount) - 1) * 0x01010101;
     }
-    context->hw.texDirty = context->hw.stageDirty = 0;
+    explicit operator bool() const { return units || stages; }
+};
+
+static void SendTextures(GLContext* context, const DueTextureWords& due) {
+    HwState& hw = context->hw;
+    for (uint32_t unit = 0; unit < MaxTextureUnits; ++unit) {
+        if (const uint32_t dirty = due.units >> 8 * unit & 0xFF) {
+            SendUnit(context, unit, dirty);
+        }
+    }
+    for (uint32_t left = due.stages; left; left &= left - 1) {
+        const int bit = __builtin_ctz(left);
+        Send(context, StageRegister(bit % 8, bit / 8));
+    }
+    hw.texDirty &= ~due.units;
+    hw.stageDirty &= ~due.stages;
 }
 
 // ---- Everything ----------------------------------------------------------------------------------------------------
@@ -186,7 +223,9 @@ void EmitFullHwState(GLContext* context) {
         SendRange(context, REG_COARSE_Z, 4);
         Send(context, REG_DEPTH_CLEAR);
     }
-    SendTextureUnits(context);
+    context->hw.texDirty = ~0u;
+    context->hw.stageDirty = ChipFamily == 2048 ? ~0u : 0xFFFF;
+    SendTextures(context, DueTextureWords(hw));
     if (ChipTransforms(context)) {
         SendTransform(context);
     }
@@ -308,13 +347,13 @@ static bool SendPendingState(GLContext* context, uint32_t code) {
         return true;
     }
     const uint32_t dirty = DirtyNow(context);
-    const bool texturesDirty = hw.texDirty || hw.stageDirty;
-    if (!dirty && !texturesDirty && device.openCode == code && !hw.reopenRequest) {
+    const DueTextureWords textures(hw);
+    if (!dirty && !textures && device.openCode == code && !hw.reopenRequest) {
         device.openState = device.openState ? 2 : 1;
         return false;
     }
     constexpr uint32_t matrices = REG_DIRTY_MODELVIEW | REG_DIRTY_PROJECTION | REG_DIRTY_NORMAL_MATRIX;
-    if (device.openState && dirty && !(dirty & ~matrices) && !texturesDirty) {
+    if (device.openState && dirty && !(dirty & ~matrices) && !textures) {
         device.closeHook(context, true);  // the engine need not run dry for them
     } else {
         ClosePrimitive(context);
@@ -323,9 +362,7 @@ static bool SendPendingState(GLContext* context, uint32_t code) {
         EmitChangedHwRegs(context, dirty);
     }
     hw.dirty = 0;
-    if (texturesDirty) {
-        SendTextureUnits(context);
-    }
+    SendTextures(context, textures);
     return true;
 }
 

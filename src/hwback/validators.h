@@ -17,6 +17,15 @@ inline void CommitRegister(GLContext* context, uint32_t address, uint32_t dirtyB
     SetRegister(context, address, context->hw.built[address], dirtyBit);
 }
 
+// Textures: whether the chip can sample and combine those in use, and its texture memory has them all now.
+bool PlaceTextures(GLContext* context);
+// Makes the words of the texture units and of the combiner.
+void ValidateHwTextures(GLContext* context);
+bool ChipCombines(const GLContext* context);
+int BuildTextureStages(GLContext* context);  // answers how many
+// The register of a word of a combiner stage; family 1024 has two words, family 2048 four.
+uint32_t StageRegister(int stage, int word);
+
 void PickDrawBufferProcsHw(GLContext* context);
 void ValidateHwDepthState(GLContext* context);
 void ValidateHwBlendState(GLContext* context);

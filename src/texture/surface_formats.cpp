@@ -4,6 +4,7 @@
 #include <iterator>
 
 #include "device/registers.h"
+#include "texture/texture.h"
 
 // ---- One texel -----------------------------------------------------------------------------------------------------
 
@@ -140,4 +141,8 @@ const HwTextureFormat* GetHwTextureFormatRecord(int32_t texelFormatId) {
         }
     }
     return nullptr;
+}
+
+uint32_t HwTexelCode(const TextureLevel& level) {
+    return GetHwTextureFormatRecord(level.texelFormatId)->hwFormat;
 }

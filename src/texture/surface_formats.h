@@ -17,7 +17,7 @@ struct TexelPlace {
 struct HwTextureFormat {
     // Converts a box of a level's texels; blocks go whole. The object gives the palette of colour indexes.
     void (*store)(const TextureObject* object, const TextureLevel& level, const TexelBox& box, const TexelPlace& place);
-    uint32_t hwFormat;  // for a texture unit's size word
+    uint32_t hwFormat;  // for a texture unit's control word
     DDPIXELFORMAT pixelFormat;
 };
 // The surface layout for a layout of stored texels; null when there is none.

@@ -20,6 +20,8 @@ bool MakeTextureResident(GLContext* context, TextureObject* object);
 void LetGoTextures(GLContext* context);
 // Makes all textures of the process leave texture memory.
 void EvictTextures();
+// The chip's code for the layout that a level's texels have in texture memory.
+uint32_t HwTexelCode(const TextureLevel& level);
 // Follows up a change of an object's parameters that didn't come through glTexParameter.
 void TextureParamsChanged(GLContext* context, TextureObject* object);
 

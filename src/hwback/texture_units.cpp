@@ -1,0 +1,241 @@
+// What the texture units sample and how: from texture objects to the words of the units.
+#include <algorithm>
+
+#include "device/device.h"
+#include "glcore/glcore.h"
+#include "hwback/hwback.h"
+#include "hwback/validators.h"
+#include "texture/texture.h"
+
+static void SetUnitWord(GLContext* context, int unit, uint32_t offset, uint32_t value, uint32_t dirtyBit) {
+    HwState& hw = context->hw;
+    uint32_t& wanted = hw.wanted[REG_TEX_UNIT + uint32_t(unit) * TexUnitBlock + offset];
+    if (wanted != value) {
+        wanted = value;
+        hw.texDirty |= dirtyBit << 8 * unit;
+    }
+}
+
+// ---- Filters and wrapping ------------------------------------------------------------------------------------------
+
+static bool IsMipmapFilter(GLenum filter) {
+    return filter != GL_NEAREST && filter != GL_LINEAR;
+}
+
+static uint32_t FilterBits(const GLContext* context, const TextureParams& params) {
+    const bool oneLevel = context->applicationId == AppConformTest;
+    const uint32_t betweenLevels = oneLevel ? TEX_NEAREST_LEVEL : TEX_LINEAR_LEVELS;
+    const uint32_t magnification = params.magFilter == GL_LINEAR ? TEX_LINEAR_MAGNIFIED : 0u;
+    switch (params.minFilter) {
+        case GL_LINEAR: return magnification | TEX_LINEAR_TEXELS;
+        case GL_NEAREST_MIPMAP_NEAREST: return magnification | TEX_NEAREST_LEVEL;
+        case GL_LINEAR_MIPMAP_NEAREST: return magnification | TEX_NEAREST_LEVEL | TEX_LINEAR_TEXELS;
+        case GL_NEAREST_MIPMAP_LINEAR: return magnification | betweenLevels;
+        case GL_LINEAR_MIPMAP_LINEAR: return magnification | betweenLevels | TEX_LINEAR_TEXELS;
+        default: return magnification;
+    }
+}
+
+static uint32_t LevelBiasBits(const GLContext* context, const TextureParams& params, float unitBias) {
+    const float most = context->limits.lodBias;
+    const float bias = std::clamp(params.lodBias + unitBias, -most, most) + float(Chosen.textureLodBiasX10) * 0.1f;
+    return uint32_t(Truncate<int32_t>(bias * 32)) << 5 & TEX_LEVEL_BIAS;
+}
+
+static uint32_t WrapBits(GLenum mode) {
+    switch (mode) {
+        case GL_REPEAT: return TEX_REPEAT_S;
+        case GL_MIRRORED_REPEAT: return TEX_MIRROR_S;
+        case GL_CLAMP_TO_BORDER: return TEX_BORDER_S | TEX_MIRROR_S;
+        default: return TEX_EDGE_S;
+    }
+}
+
+static uint32_t WrapRCode(GLenum mode) {
+    switch (mode) {
+        case GL_REPEAT: return TEX_REPEAT_R;
+        case GL_MIRRORED_REPEAT: return TEX_MIRROR_R;
+        case GL_CLAMP_TO_BORDER: return TEX_BORDER_R | TEX_MIRROR_R;
+        default: return TEX_EDGE_R;
+    }
+}
+
+// ---- Images --------------------------------------------------------------------------------------------------------
+
+// Nine bits, and how far they are shifted.
+static uint32_t EncodePitch(uint32_t pitch) {
+    const auto shift = std::min(uint32_t(__builtin_ctz(pitch | 0x8000)), 15u);
+    return shift << 9 | pitch >> shift;
+}
+
+// The levels that the chip may take, from the base level on.
+static int CountLevels(const TextureObject* object) {
+    const TextureParams& params = object->params;
+    if (!IsMipmapFilter(params.minFilter) || object->dimension > 2) {
+        return 1;
+    }
+    const int highest = std::min(object->placedLevels - 1, params.maxLevel) - params.baseLevel;
+    return std::clamp(Truncate<int>(std::min(params.maxLod, 100.0f) + 0.5f), 0, std::max(highest, 0)) + 1;
+}
+
+// Levels, or the faces of a cube; answers the bits of those in AGP memory.
+static uint32_t SetImages(GLContext* context, int unit, const TextureObject* object, int count) {
+    uint32_t pitches[MaxTextureLevels / 2] = {}, inAgp = 0;
+    for (int i = 0; i < count; ++i) {
+        const int face = object->dimension == 6 ? i : 0, level = object->params.baseLevel + i - face;
+        const TexelPlacement& place = object->faces[face][level].placement;
+        SetUnitWord(context, unit, TEX_ADDRESS + uint32_t(i) * 4, place.chipAddress, TEX_DIRTY_IMAGES);
+        pitches[i / 2] |= EncodePitch(place.pitch) << (i & 1 ? 0 : 16);
+        inAgp |= place.inAgp ? TEX_AGP_LEVEL << i : 0u;
+    }
+    if (object->dimension == 3) {
+        pitches[0] |= EncodePitch(object->faces[0][0].placement.slicePitch);
+        SetUnitWord(context, unit, TEX_WRAP_R, WrapRCode(object->params.wrapR), TEX_DIRTY_IMAGES);
+    }
+    for (int i = 0; i < (count + 1) / 2; ++i) {
+        SetUnitWord(context, unit, TEX_PITCH + uint32_t(i) * 4, pitches[i], TEX_DIRTY_IMAGES);
+    }
+    return inAgp;
+}
+
+static uint32_t SizeWord(int width, int height, int depth) {
+    const uint32_t layers = ChipFamily == 2048 ? std::min(uint32_t(depth), 0xFFu) << 24 : 0u;
+    return layers | uint32_t(width) << 12 | uint32_t(height);
+}
+
+static uint32_t KindBits(uint32_t kind) {
+    return ChipFamily < 2048       ? 0u
+           : kind & KindVolume     ? uint32_t(TEX_VOLUME)
+           : kind & KindProjective ? uint32_t(TEX_PROJECTIVE)
+           : kind & KindCube       ? uint32_t(TEX_CUBE)
+                                   : 0u;
+}
+
+// `bits` go into the control word too.
+static void SetUpUnit(GLContext* context, int unit, uint32_t bits) {
+    const TextureObject* object = context->textures.current[unit];
+    const TextureParams& params = object->params;
+    const TextureLevel& level = object->faces[0][params.baseLevel];
+    const int levels = CountLevels(object), images = object->dimension == 6 ? TextureFaceCount : levels;
+    const GLenum wrapT = object->dimension == 1 ? GL_REPEAT : params.wrapT;
+    const uint32_t bias = IsMipmapFilter(params.minFilter)
+                              ? LevelBiasBits(context, params, context->state.texture.units[unit].lodBias)
+                              : 0;
+    const uint32_t inAgp = SetImages(context, unit, object, images);
+    SetUnitWord(context, unit, TEX_CONTROL,
+                HwTexelCode(level) | WrapBits(params.wrapS) | WrapBits(wrapT) << 1 | uint32_t(levels - 1) << 8 |
+                    KindBits(context->textures.kinds >> 4 * unit & 15) | bits,
+                TEX_DIRTY_CONTROL);
+    SetUnitWord(context, unit, TEX_FILTER, FilterBits(context, params) | bias | inAgp, TEX_DIRTY_FILTER);
+    SetUnitWord(context, unit, TEX_SIZE,
+                SizeWord(level.innerWidth, level.innerHeight, object->dimension == 3 ? level.innerDepth : 1),
+                TEX_DIRTY_SIZE);
+    SetUnitWord(context, unit, TEX_BORDER, PackColorRGBA(params.borderColor), TEX_DIRTY_BORDER);
+    context->hw.built[REG_ENABLE1] |= bias ? ENABLE1_LEVEL_BIAS : 0u;
+}
+
+// ---- Emulation -----------------------------------------------------------------------------------------------------
+
+static constexpr struct {
+    Emulation emulation;
+    uint32_t control;
+    int width, height;
+} EmulationUnits[] = {
+    {Emulation::SmoothPoints, TEXEL_ARGB8888, 16, 16},
+    {Emulation::LineStipple, TEXEL_ARGB1555, 16, 1},
+    {Emulation::PolygonStipple, TEXEL_ARGB1555, 32, 32},
+    {Emulation::DepthCompare, TEXEL_ARGB8888 | TEX_EDGE_S * 3, 256, 256},
+};
+
+static void SetUpEmulation(GLContext* context, int unit, const EmulationImage& image, uint32_t bits) {
+    for (const auto& row : EmulationUnits) {
+        if (row.emulation == context->hw.emulation) {
+            SetUnitWord(context, unit, TEX_CONTROL, row.control | TEX_REPEAT_S * 3 | bits, TEX_DIRTY_CONTROL);
+            SetUnitWord(context, unit, TEX_SIZE, SizeWord(row.width, row.height, 1), TEX_DIRTY_SIZE);
+        }
+    }
+    SetUnitWord(context, unit, TEX_FILTER, 0, TEX_DIRTY_FILTER);
+    SetUnitWord(context, unit, TEX_BORDER, 0, TEX_DIRTY_BORDER);
+    SetUnitWord(context, unit, TEX_ADDRESS, image.chipAddress, TEX_DIRTY_IMAGES);
+    SetUnitWord(context, unit, TEX_PITCH, EncodePitch(image.pitch) << 16, TEX_DIRTY_IMAGES);
+}
+
+// ---- All units -----------------------------------------------------------------------------------------------------
+
+static void SetEnables(GLContext* context, int units, bool masks, bool combines) {
+    RegisterImage& image = context->hw.built;
+    const uint32_t total = uint32_t(units + masks);
+    image[REG_ENABLE0] &= ~uint32_t(ENABLE0_TEXTURE | ENABLE0_TEXTURE_PLAIN | ENABLE0_TEXTURE_UNITS);
+    image[REG_ENABLE1] &= ~uint32_t(ENABLE1_COMBINERS | ENABLE1_MASK_UNITS);
+    image[REG_ENABLE0] |= total ? ENABLE0_TEXTURE | total << 12 | (masks ? 0u : uint32_t(ENABLE0_TEXTURE_PLAIN)) : 0u;
+    image[REG_ENABLE1] |= (combines ? ENABLE1_COMBINERS : 0u) | (masks ? ENABLE1_MASK_UNIT << units : 0u);
+    const uint32_t patches = context->appPatchFlags;
+    SetBits(image[REG_BUFCTL], BUFCTL_TEXTURE,
+            patches & PatchTextureBufctl && units >= (patches & PatchOneTextureBufctl ? 1 : 2));
+}
+
+static bool ChipDrawsSomething(const GLContext* context) {
+    const uint8_t* fallback = context->hw.fallback;
+    return !fallback[PrimPoints] || !fallback[PrimLines] || !fallback[PrimTriangles];
+}
+
+void ValidateHwTextures(GLContext* context) {
+    HwState& hw = context->hw;
+    if (hw.swPathsActive) {
+        PickTextureProcs(context);
+    }
+    const bool byChip = ChipDrawsSomething(context);
+    const int units = byChip ? context->textures.activeCount : 0;
+    const EmulationImage* emulation = byChip && hw.emulationUnitOn ? FindEmulationImage(context) : nullptr;
+    hw.stageCount = units ? BuildTextureStages(context) : 0;
+    const uint32_t lastStage = hw.stageCount == 1 ? 4 : uint32_t(hw.stageCount) - 1;  // one alone has a code of its own
+    hw.built[REG_ENABLE1] &= ~uint32_t(ENABLE1_LEVEL_BIAS);
+    for (int unit = 0; unit < units; ++unit) {
+        SetUpUnit(context, unit, unit ? 0 : lastStage);
+    }
+    const bool masks = emulation && hw.emulation != Emulation::DepthCompare;
+    if (emulation) {
+        SetUpEmulation(context, units, *emulation, !units && ChipFamily == 1024 ? 4 : 0);
+    }
+    SetEnables(context, units + (emulation && !masks), masks, hw.stageCount);
+}
+
+// ---- Texture memory ------------------------------------------------------------------------------------------------
+
+// A border has no place in the chip's images, and a least level none in its words. Of a depth the chip sees the leading
+// bits as a colour.
+static bool ChipSamples(const TextureObject* object) {
+    const TextureParams& params = object->params;
+    const TextureLevel& level = object->faces[0][params.baseLevel];
+    const bool asColor = level.baseFormat != GL_DEPTH_COMPONENT || params.depthTextureMode == GL_LUMINANCE;
+    return !level.border && asColor && !(IsMipmapFilter(params.minFilter) && params.minLod > 0);
+}
+
+static bool MakeResident(GLContext* context, TextureObject* object) {
+    GLenum& filter = object->params.minFilter;
+    if (context->appPatchFlags & PatchNoMipmaps && IsMipmapFilter(filter)) {
+        filter = GL_LINEAR;
+    }
+    const uint32_t placements = object->placements;
+    const bool resident = MakeTextureResident(context, object) && object->params.baseLevel < object->placedLevels;
+    context->validation.dirtyGroups |= object->placements != placements ? uint32_t(DIRTY_TEXTURE) : 0u;
+    return resident;
+}
+
+bool PlaceTextures(GLContext* context) {
+    TextureObject* const* first = context->textures.current;
+    TextureObject* const* end = first + context->textures.activeCount;
+    if (!ChipCombines(context) || !std::all_of(first, end, ChipSamples)) {
+        return false;
+    }
+    for (int round = 0; round < 2; ++round) {  // one that comes in may drive out another
+        if (!std::all_of(first, end, [context](TextureObject* object) { return MakeResident(context, object); })) {
+            break;
+        }
+        if (std::all_of(first, end, [](const TextureObject* object) { return object->resident; })) {
+            return true;
+        }
+    }
+    OutputDebugStringA("VynGL : Not enough Video Merory for Texture\n");
+    return false;
+}
