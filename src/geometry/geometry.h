@@ -80,6 +80,8 @@ void SelectTriangle(GLContext*, Vertex*, Vertex*, Vertex*);
 
 // Draws the vertices gathered so far by the open primitive, before a change of the materials that light them.
 void FlushImmediateBatch(GLContext* context);
+// A unit got a coordinate q other than 1, which vertices have to bring from now on.
+void ProjectTexture(GLContext* context, int unit);
 
 // ---- Life of a context ---------------------------------------------------------------------------------------------
 // At creation, or at the first make-current; false when memory ran out. A free takes up whatever was made.

@@ -96,16 +96,38 @@ static void FollowColor(GLContext* context) {
     }
 }
 
+// Something changed that decides how the rest of the primitive is drawn; its vertices are still here.
+static void ValidateInside(GLContext* context) {
+    context->geometry.procs.colorMaterial = context->geometry.batch.colorMaterial;
+    context->procs.validate(context);
+    FollowColor(context);
+}
+
 // The chip lights a primitive with one material. A program that changes it between the vertices gets its lighting from
 // the driver, from this primitive on if its vertices are still here.
 static void TakeOverLighting(GLContext* context) {
     context->hw.materialsInside = true;
     context->validation.dirtyGroups |= DIRTY_GENERIC;
     if (context->geometry.batch.form == BatchForm::Records) {
-        context->geometry.procs.colorMaterial = context->geometry.batch.colorMaterial;
-        context->procs.validate(context);
-        FollowColor(context);
+        ValidateInside(context);
         LightRecords(context);
+    }
+}
+
+// Vertices that already went into the chip's data have no room for a q: it counts from the next primitive on.
+void ProjectTexture(GLContext* context, int unit) {
+    const uint32_t kind = context->textures.kinds >> 4 * unit & 15;
+    if (!kind || kind & (KindProjective | KindCube)) {
+        return;
+    }
+    MarkDirty(context, DIRTY_GENERIC);
+    ImmediateBatch& batch = context->geometry.batch;
+    if (batch.form >= BatchForm::Direct && batch.count == 0) {
+        EndDirectBatch(context);
+        batch.form = BatchForm::Records;
+    }
+    if (batch.form == BatchForm::Records) {
+        ValidateInside(context);
     }
 }
 

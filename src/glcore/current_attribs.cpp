@@ -2,6 +2,7 @@
 // validation can decide.
 #include <algorithm>
 
+#include "geometry/geometry.h"
 #include "glcore/glcore.h"
 #include "hwback/hwback.h"
 #include "icd/entries.h"
@@ -166,6 +167,9 @@ template <int N, class T> static void SetTexCoord(GLContext* context, uint32_t u
     coord[3] = N > 3 ? float(v[3]) : 1;
     if (N == 4 && context->hw.tnlBatchOn && !(context->hw.projectiveUnits >> unit & 1)) {
         MarkTexUnitProjective(context, int(unit));
+    }
+    if (N == 4 && coord[3] != 1) {
+        ProjectTexture(context, int(unit));
     }
 }
 

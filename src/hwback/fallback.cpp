@@ -24,6 +24,16 @@ static bool EmulationLacksUnit(const GLContext* context) {
     return context->hw.emulationUnitOn && context->textures.activeCount == (ChipFamily == 2048 ? 4 : 2);
 }
 
+// The older family divides all coordinates by one q; the newer one has room for r or q.
+static bool CoordinatesOutOfReach(const GLContext* context) {
+    if (ChipFamily == 1024) {
+        return AnyUnitOfKind(context, KindVolume | KindCube) ||
+               (AnyUnitOfKind(context, KindProjective) && context->textures.activeCount > 1);
+    }
+    const uint32_t kinds = context->textures.kinds;
+    return kinds / KindVolume & kinds / KindProjective & 0x1111;
+}
+
 // What only the processor draws.
 static bool NeedsProcessor(GLContext* context) {
     return context->state.colorBuffer.drawBuffer == GL_FRONT_AND_BACK ||
@@ -32,9 +42,8 @@ static bool NeedsProcessor(GLContext* context) {
 
 void ChooseHwPrimFallback(GLContext* context) {
     HwState& hw = context->hw;
-    const bool volumes = ChipFamily == 1024 && AnyUnitOfKind(context, KindVolume | KindCube);
-    const bool unable =
-        StencilOutOfReach(context) || context->renderMode != GL_RENDER || volumes || EmulationLacksUnit(context);
+    const bool unable = StencilOutOfReach(context) || context->renderMode != GL_RENDER ||
+                        CoordinatesOutOfReach(context) || EmulationLacksUnit(context);
     const bool all = !ChipDraws(context) || BuffersMissing(context) ||
                      (unable && !(context->appPatchFlags & PatchNoFallback)) || NeedsProcessor(context);
     std::fill_n(hw.fallback, PrimCodeCount, uint8_t(all));

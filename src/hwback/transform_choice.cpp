@@ -21,7 +21,8 @@ static bool ExamineUnit(GLContext* context, int unit) {
             hw.vertexStageNeeds |= TexGenNeeds(context->state.texture.units[unit].texGen[coordinate].mode);
         }
     }
-    return HasFourCoordinates(context, unit) || enables & EnableTexGenQ || !(matrix.m[15] == 1.0f);
+    return HasFourCoordinates(context, unit) || enables & EnableTexGenQ || !(matrix.m[15] == 1.0f) ||
+           context->state.current.texCoord[unit][3] != 1;
 }
 
 static void ExamineTexCoords(GLContext* context) {
@@ -33,7 +34,8 @@ static void ExamineTexCoords(GLContext* context) {
     const int units = context->textures.activeCount;
     const bool allProjective = context->appPatchFlags & PatchAllProjective && (ChipFamily == 1024 || units == 1);
     for (int unit = 0; unit < units; ++unit) {
-        if (ExamineUnit(context, unit) || allProjective) {
+        const bool projective = ExamineUnit(context, unit) || allProjective;
+        if (projective && !(kinds >> 4 * unit & KindCube)) {  // which takes a direction
             kinds = (kinds & ~(KindPlane << 4 * unit)) | KindProjective << 4 * unit;
         }
     }

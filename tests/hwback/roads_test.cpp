@@ -1,6 +1,7 @@
 // A primitive looks the same whoever transforms and whoever draws it: the chip, the driver for the chip, the processor.
 #include <algorithm>
 #include <cmath>
+#include <vector>
 
 #include "support/chips.h"
 
@@ -49,6 +50,45 @@ void Floor() {  // reaches behind the eye
     glEnd();
 }
 
+// Smooth images, so that a place that is found slightly beside shows little. The levels get darker.
+void SetImage(GLenum target, int size, GLenum bindTo = 0) {
+    for (int level = 0; size >> level; ++level) {
+        const int width = size >> level;
+        std::vector<uint8_t> texels;
+        for (int i = 0; i < width * width; ++i) {
+            const float x = 6.2831853f * (float(i % width) + 0.5f) / float(width),
+                        y = 6.2831853f * (float(i / width) + 0.5f) / float(width);
+            const float light = 120.0f / float(1 + level % 3);
+            texels.insert(texels.end(), {uint8_t(light * (1 + std::sin(x))), uint8_t(light * (1 + std::cos(y))),
+                                         uint8_t(target & 1 ? 200 : 40), uint8_t(127 * (1 + std::cos(x)))});
+        }
+        glTexImage2D(target, level, GL_RGBA8, width, width, 0, GL_RGBA, GL_UNSIGNED_BYTE, texels.data());
+    }
+    const GLenum object = bindTo ? bindTo : target;
+    glTexParameteri(object, GL_TEXTURE_MIN_FILTER, GL_LINEAR_MIPMAP_LINEAR);
+    glEnable(object);
+}
+
+void GenerateCoordinates(GLint mode, std::initializer_list<GLenum> coordinates = {GL_S, GL_T}) {
+    for (GLenum coordinate : coordinates) {
+        glTexGeni(coordinate, GL_TEXTURE_GEN_MODE, mode);
+        glEnable(GL_TEXTURE_GEN_S + coordinate - GL_S);
+    }
+}
+
+// Without smaller levels, of which the processor finds the right one only for small faces.
+void TexturedFloor(float q = 1) {
+    glTexParameteri(GL_TEXTURE_2D, GL_TEXTURE_MIN_FILTER, GL_LINEAR);
+    const float corners[4][2] = {{-3, 2}, {3, 2}, {3, -12}, {-3, -12}};
+    glBegin(GL_QUADS);
+    for (const auto& corner : corners) {
+        const float s = corner[0] / 4, t = corner[1] / 4;
+        q == 1 ? glTexCoord2f(s, t) : glTexCoord4f(s * q, t * q, 0, q);
+        glVertex3f(corner[0], -0.7f, corner[1]);
+    }
+    glEnd();
+}
+
 const struct {
     const char* name;
     void (*draw)();
@@ -89,6 +129,40 @@ const struct {
          const float color[] = {0.3f, 0.9f, 0.3f, 1};
          glFogfv(GL_FOG_COLOR, color), glFogf(GL_FOG_DENSITY, 0.4f);
          glEnable(GL_FOG), Ring(GL_TRIANGLES, 60);
+     }},
+    {"textured floor", [] { SetImage(GL_TEXTURE_2D, 32), TexturedFloor(); }},
+    {"projected texture", [] { SetImage(GL_TEXTURE_2D, 32), TexturedFloor(2); }},
+    {"texture matrix",
+     [] {
+         SetImage(GL_TEXTURE_2D, 32);
+         glMatrixMode(GL_TEXTURE), glScalef(0.5f, 2, 1), glRotatef(30, 0, 0, 1), glMatrixMode(GL_MODELVIEW);
+         TexturedFloor();
+     }},
+    {"two textures",
+     [] {
+         const auto activate = ExtensionProc<PFNGLACTIVETEXTUREARBPROC>("glActiveTextureARB");
+         activate(GL_TEXTURE1), glBindTexture(GL_TEXTURE_2D, 2), SetImage(GL_TEXTURE_2D, 16);
+         glTexParameteri(GL_TEXTURE_2D, GL_TEXTURE_MIN_FILTER, GL_LINEAR), GenerateCoordinates(GL_OBJECT_LINEAR);
+         activate(GL_TEXTURE0), SetImage(GL_TEXTURE_2D, 32), TexturedFloor();
+     }},
+    {"mirrored world",
+     [] { SetImage(GL_TEXTURE_2D, 32), GenerateCoordinates(GL_SPHERE_MAP), Ring(GL_QUAD_STRIP, 60); }},
+    {"cube map",
+     [] {
+         for (GLenum face = 0; face < 6; ++face) {
+             SetImage(GL_TEXTURE_CUBE_MAP_POSITIVE_X + face, 16, GL_TEXTURE_CUBE_MAP);
+         }
+         GenerateCoordinates(GL_REFLECTION_MAP, {GL_S, GL_T, GL_R}), Ring(GL_QUAD_STRIP, 60);
+     }},
+    {"textured lines",
+     [] { SetImage(GL_TEXTURE_2D, 32), GenerateCoordinates(GL_OBJECT_LINEAR), Ring(GL_LINE_LOOP, 60); }},
+    {"textured points",
+     [] { SetImage(GL_TEXTURE_2D, 32), GenerateCoordinates(GL_OBJECT_LINEAR), Ring(GL_POINTS, 60); }},
+    {"lit texture in the mist",
+     [] {
+         SetImage(GL_TEXTURE_2D, 32), GenerateCoordinates(GL_EYE_LINEAR);
+         glLightModeli(GL_LIGHT_MODEL_COLOR_CONTROL, GL_SEPARATE_SPECULAR_COLOR);
+         glEnable(GL_FOG), Light(), Ring(GL_TRIANGLE_STRIP, 60);
      }},
 };
 
@@ -136,6 +210,26 @@ TEST_P(Roads, LeadToTheSamePicture) {
         });
         EXPECT_LT(Difference(byChip, byDriver), allowed) << scene.name << ", by the driver, " << drawn;
         const Picture byProcessor = Draw(scene.draw, [] { glDrawBuffer(GL_FRONT_AND_BACK); });
+        if (const char* dbg = getenv("DBG")) {
+            if (scene.name == std::string(dbg)) {
+                for (auto* q : {&byChip, &byDriver, &byProcessor}) {
+                    FILE* f = fopen(("/tmp/p" +
+                                     std::to_string(q == &byChip     ? 0
+                                                    : q == &byDriver ? 1
+                                                                     : 2) +
+                                     ".ppm")
+                                        .c_str(),
+                                    "w");
+                    fprintf(f, "P6 128 128 255\n");
+                    for (uint32_t c : q->pixels) {
+                        fputc(int(c >> 16 & 255), f);
+                        fputc(int(c >> 8 & 255), f);
+                        fputc(int(c & 255), f);
+                    }
+                    fclose(f);
+                }
+            }
+        }
         EXPECT_LT(Difference(byChip, byProcessor), allowed) << scene.name << ", by the processor, " << drawn;
     }
 }
