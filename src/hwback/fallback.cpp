@@ -46,6 +46,8 @@ void ChooseHwPrimFallback(GLContext* context) {
                         CoordinatesOutOfReach(context) || EmulationLacksUnit(context);
     const bool all = !ChipDraws(context) || BuffersMissing(context) ||
                      (unable && !(context->appPatchFlags & PatchNoFallback)) || NeedsProcessor(context);
+    uint8_t former[PrimCodeCount];
+    std::copy_n(hw.fallback, PrimCodeCount, former);
     std::fill_n(hw.fallback, PrimCodeCount, uint8_t(all));
     const bool conformance = context->applicationId == AppConformTest && !(context->appPatchFlags & PatchNoFallback);
     uint32_t& modes = context->validation.rasterModes;
@@ -71,7 +73,8 @@ void ChooseHwPrimFallback(GLContext* context) {
     }
     const bool software =
         hw.softwareTnl || hw.fallback[PrimPoints] || hw.fallback[PrimLines] || hw.fallback[PrimTriangles];
-    if (software != hw.swPathsActive) {  // others draw now; derived values of lights and textures weren't kept for them
+    // Others draw now; derived values of lights and textures weren't kept for them.
+    if (software != hw.swPathsActive || !std::equal(former, former + PrimCodeCount, hw.fallback)) {
         context->validation.dirtyGroups |= DIRTY_GENERIC | DIRTY_LIGHTING | DIRTY_ARRAYS | DIRTY_TEXTURE;
     }
     hw.swPathsActive = software;
