@@ -228,13 +228,8 @@ bool PlaceTextures(GLContext* context) {
     if (!ChipCombines(context) || !std::all_of(first, end, ChipSamples)) {
         return false;
     }
-    for (int round = 0; round < 2; ++round) {  // one that comes in may drive out another
-        if (!std::all_of(first, end, [context](TextureObject* object) { return MakeResident(context, object); })) {
-            break;
-        }
-        if (std::all_of(first, end, [](const TextureObject* object) { return object->resident; })) {
-            return true;
-        }
+    if (std::all_of(first, end, [context](TextureObject* object) { return MakeResident(context, object); })) {
+        return true;
     }
     OutputDebugStringA("VynGL : Not enough Video Merory for Texture\n");
     return false;

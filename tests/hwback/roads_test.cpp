@@ -210,26 +210,6 @@ TEST_P(Roads, LeadToTheSamePicture) {
         });
         EXPECT_LT(Difference(byChip, byDriver), allowed) << scene.name << ", by the driver, " << drawn;
         const Picture byProcessor = Draw(scene.draw, [] { glDrawBuffer(GL_FRONT_AND_BACK); });
-        if (const char* dbg = getenv("DBG")) {
-            if (scene.name == std::string(dbg)) {
-                for (auto* q : {&byChip, &byDriver, &byProcessor}) {
-                    FILE* f = fopen(("/tmp/p" +
-                                     std::to_string(q == &byChip     ? 0
-                                                    : q == &byDriver ? 1
-                                                                     : 2) +
-                                     ".ppm")
-                                        .c_str(),
-                                    "w");
-                    fprintf(f, "P6 128 128 255\n");
-                    for (uint32_t c : q->pixels) {
-                        fputc(int(c >> 16 & 255), f);
-                        fputc(int(c >> 8 & 255), f);
-                        fputc(int(c & 255), f);
-                    }
-                    fclose(f);
-                }
-            }
-        }
         EXPECT_LT(Difference(byChip, byProcessor), allowed) << scene.name << ", by the processor, " << drawn;
     }
 }

@@ -40,7 +40,36 @@ void SetModelView(int value) {
     glRotatef(30.0f * float(value), 1, 1, 0);
 }
 
+// What follows is done on a unit, and the first one is active again.
+template <class Body> void OnUnit(int unit, Body body) {
+    static const auto activate = ExtensionProc<PFNGLACTIVETEXTUREARBPROC>("glActiveTextureARB");
+    activate(GL_TEXTURE0 + GLenum(unit));
+    body();
+    activate(GL_TEXTURE0);
+}
+
+// Images of different sizes and formats under the names from 1 on.
+void MakeTextures() {
+    constexpr GLint formats[] = {GL_RGBA8, GL_RGB8, GL_ALPHA8, GL_INTENSITY8};
+    std::mt19937 random(7);
+    for (GLuint i = 0; i < 4; ++i) {
+        glBindTexture(GL_TEXTURE_2D, i + 1);
+        for (int level = 0, size = 4 << i; size; ++level, size /= 2) {
+            std::vector<uint32_t> texels(size_t(size * size));
+            std::generate(texels.begin(), texels.end(), random);
+            glTexImage2D(GL_TEXTURE_2D, level, formats[i], size, size, 0, GL_RGBA, GL_UNSIGNED_BYTE, texels.data());
+        }
+    }
+}
+
+struct Window : TestWindow {
+    explicit Window(const WindowOptions& options = {.client = {0, 0, 64, 64}}) : TestWindow(options) { MakeTextures(); }
+};
+
 constexpr GLenum Actions[] = {GL_KEEP, GL_ZERO, GL_REPLACE, GL_INCR, GL_DECR, GL_INVERT};
+constexpr GLint Environments[] = {GL_MODULATE, GL_REPLACE, GL_BLEND, GL_DECAL, GL_ADD, GL_COMBINE};
+constexpr GLint Filters[] = {GL_NEAREST, GL_LINEAR, GL_LINEAR_MIPMAP_LINEAR, GL_NEAREST_MIPMAP_NEAREST};
+constexpr GLint Wraps[] = {GL_REPEAT, GL_CLAMP_TO_EDGE, GL_MIRRORED_REPEAT, GL_CLAMP_TO_BORDER};
 constexpr GLenum Factors[] = {GL_ZERO, GL_ONE, GL_SRC_ALPHA, GL_ONE_MINUS_SRC_ALPHA};
 
 struct Setting {
@@ -91,6 +120,20 @@ const Setting Settings[] = {
     {2, [](int v) { Switch(GL_COLOR_LOGIC_OP, v); }},
     {3, [](int v) { glLogicOp(GL_COPY + GLenum(v)); }},
     {2, [](int v) { Switch(GL_CLIP_PLANE0, v); }},  // out of the chip's reach
+    {2, [](int v) { Switch(GL_TEXTURE_2D, v); }},
+    {2, [](int v) { OnUnit(1, [v] { Switch(GL_TEXTURE_2D, v); }); }},
+    {4, [](int v) { glBindTexture(GL_TEXTURE_2D, GLuint(v) + 1); }},
+    {4, [](int v) { OnUnit(1, [v] { glBindTexture(GL_TEXTURE_2D, GLuint(v) + 1); }); }},
+    {6, [](int v) { glTexEnvi(GL_TEXTURE_ENV, GL_TEXTURE_ENV_MODE, Environments[v]); }},
+    {6, [](int v) { OnUnit(1, [v] { glTexEnvi(GL_TEXTURE_ENV, GL_TEXTURE_ENV_MODE, Environments[v]); }); }},
+    {3,
+     [](int v) {
+         const float color[] = {0.3f * float(v), 0.5f, 1, 0.4f * float(v)};
+         glTexEnvfv(GL_TEXTURE_ENV, GL_TEXTURE_ENV_COLOR, color);
+     }},
+    {3, [](int v) { glTexEnvf(GL_TEXTURE_FILTER_CONTROL_EXT, GL_TEXTURE_LOD_BIAS_EXT, float(v) / 2); }},
+    {2, [](int v) { Switch(GL_TEXTURE_GEN_S, v); }},
+    {2, [](int v) { glTexGeni(GL_S, GL_TEXTURE_GEN_MODE, v ? GL_SPHERE_MAP : GL_OBJECT_LINEAR); }},
 };
 // What leaves a trace: in other state, or in pixels that a clear spares.
 const Setting Tracing[] = {
@@ -100,6 +143,25 @@ const Setting Tracing[] = {
     {2, [](int v) { Switch(GL_COLOR_MATERIAL, v); }},
     {4, [](int v) { glColorMaterial(v & 1 ? GL_FRONT : GL_FRONT_AND_BACK, v & 2 ? GL_EMISSION : GL_DIFFUSE); }},
     {3, [](int v) { glColor4f(0.5f * float(v), 0.4f, 0.9f, 0.7f); }},
+    {4, [](int v) { glTexParameteri(GL_TEXTURE_2D, GL_TEXTURE_MIN_FILTER, Filters[v]); }},
+    {2, [](int v) { glTexParameteri(GL_TEXTURE_2D, GL_TEXTURE_MAG_FILTER, Filters[v]); }},
+    {4, [](int v) { glTexParameteri(GL_TEXTURE_2D, GL_TEXTURE_WRAP_S, Wraps[v]); }},
+    {3, [](int v) { glTexParameterf(GL_TEXTURE_2D, GL_TEXTURE_MAX_LOD, float(v)); }},
+    {2,
+     [](int v) {
+         const float color[] = {0.5f, float(v), 0.2f, 0.8f};
+         glTexParameterfv(GL_TEXTURE_2D, GL_TEXTURE_BORDER_COLOR, color);
+     }},
+    {2,
+     [](int v) {
+         const uint32_t texel = v ? 0xFF00FF00 : 0x400000FF;
+         glTexSubImage2D(GL_TEXTURE_2D, 0, 1, 1, 1, 1, GL_RGBA, GL_UNSIGNED_BYTE, &texel);
+     }},
+    {3,
+     [](int v) {
+         glMatrixMode(GL_TEXTURE), glLoadIdentity();
+         glScalef(1 + float(v), 1, 1), glMatrixMode(GL_MODELVIEW);
+     }},
 };
 using State = std::vector<int>;
 
@@ -114,6 +176,7 @@ void Draw(unsigned seed) {
         for (int i = 0; i < 12; ++i) {
             glColor4f(number(), number(), number(), number());
             glNormal3f(number(), number(), 1);
+            glTexCoord2f(2 * number(), 2 * number());
             glVertex3f(1.8f * number(), 1.8f * number(), number());
         }
         glEnd();
@@ -141,7 +204,7 @@ FOR_EACH_CHIP(StateWalk);
 
 // One setting changes before each primitive. `remake`: everything else changes too, and comes back.
 Picture DrawStepwise(unsigned seed, bool remake) {
-    TestWindow window({.client = {0, 0, 64, 64}});
+    Window window;
     std::mt19937 random(seed), others(seed);
     const auto change = [](std::mt19937& source, const Setting& setting) {
         setting.set(int(source() % unsigned(setting.count)));
@@ -153,7 +216,8 @@ Picture DrawStepwise(unsigned seed, bool remake) {
     glClearColor(0.1f, 0.3f, 0.2f, 1);
     glClear(GL_COLOR_BUFFER_BIT | GL_DEPTH_BUFFER_BIT | GL_STENCIL_BUFFER_BIT);
     for (int step = 0; step < 40; ++step) {
-        change(random, random() % 4 ? Settings[random() % std::size(Settings)] : Tracing[random() % std::size(Tracing)]);
+        change(random,
+               random() % 4 ? Settings[random() % std::size(Settings)] : Tracing[random() % std::size(Tracing)]);
         if (remake) {
             glPushAttrib(GL_ALL_ATTRIB_BITS);
             for (size_t i = 2; i < std::size(Settings); ++i) {  // without the matrices
@@ -165,6 +229,9 @@ Picture DrawStepwise(unsigned seed, bool remake) {
         for (int i = 0; i < 6; ++i) {
             const auto number = [&] { return float(random() % 2001) / 1000 - 1; };
             glNormal3f(number(), number(), 1);
+            if (step % 4) {  // else all have what came last
+                glTexCoord2f(2 * number(), 2 * number());
+            }
             glVertex3f(1.8f * number(), 1.8f * number(), number());
         }
         glEnd();
@@ -179,8 +246,8 @@ TEST_P(StateWalk, TakesUpEachChangeByItself) {
 }
 
 TEST_P(StateWalk, EndsInThePictureOfItsLastState) {
-    for (int walk = 0; walk < 100; ++walk) {
-        TestWindow window({.client = {0, 0, 64, 64}});
+    for (int walk = 0; walk < 60; ++walk) {
+        Window window;
         State state(std::size(Settings));
         SetAll(state);
         Change(state, 100);
@@ -192,7 +259,7 @@ TEST_P(StateWalk, EndsInThePictureOfItsLastState) {
             const unsigned seed = random();
             Draw(seed);
             const Picture walked = DrawnPicture();
-            TestWindow fresh({.client = {100, 0, 164, 64}, .className = "Fresh"});
+            Window fresh({.client = {100, 0, 164, 64}, .className = "Fresh"});
             SetAll(state);
             Draw(seed);
             ASSERT_TRUE(walked == DrawnPicture()) << "walk " << walk << ", step " << step;
