@@ -56,4 +56,31 @@ static void TexSubImage2D(benchmark::State& state, bool draws) {
 BENCHMARK_CAPTURE(TexSubImage2D, Stored, false);
 BENCHMARK_CAPTURE(TexSubImage2D, Drawn, true);
 
+static void DrawAgain(benchmark::State& state) {
+    const GlWindow window;
+    glEnable(GL_TEXTURE_2D);
+    SetImage();
+    for (auto _ : Measure(state)) {
+        Draw();
+    }
+}
+BENCHMARK(DrawAgain);
+
+// Between two small primitives.
+static void BindTexture(benchmark::State& state) {
+    const GlWindow window;
+    glEnable(GL_TEXTURE_2D);
+    for (GLuint name : {1, 2}) {
+        glBindTexture(GL_TEXTURE_2D, name);
+        SetImage();
+    }
+    GLuint name = 1;
+    for (auto _ : Measure(state, "DrawAgain")) {
+        glBindTexture(GL_TEXTURE_2D, name);
+        Draw();
+        name = 3 - name;
+    }
+}
+BENCHMARK(BindTexture);
+
 BENCHMARK_MAIN();

@@ -10,6 +10,7 @@
 
 #include "card/machine.h"
 #include "ddraw/video_memory.h"
+#include "device/registers.h"
 
 namespace Card {
 
@@ -396,6 +397,25 @@ bool TestsLate(const Drawing& drawing) {
                                                   [](const TextureUnit& unit) { return unit.masks; });
 }
 
+// Masks have no colour that a stage could read.
+bool StagesReadLiveUnits(const Drawing& drawing) {
+    const auto reads = [&](const StageArgument& argument) {
+        const int unit = argument.source - static_cast<int>(StageSource::Texture0);
+        return unit < 0 || unit >= TextureUnits || (unit < drawing.unitCount && !drawing.units[unit].masks);
+    };
+    const auto readsAll = [&](const StageFormula& formula) {
+        return reads(formula.a) && reads(formula.b) && reads(formula.c) && reads(formula.d) && reads(formula.e);
+    };
+    const Combiner& combiner = drawing.combiner;
+    for (int i = 0; i < combiner.stageCount; ++i) {
+        if (!readsAll(combiner.stages[i].color) || !readsAll(combiner.stages[i].alpha)) {
+            Fault("combiner stage " + std::to_string(i) + " reads a texture unit that is off");
+            return false;
+        }
+    }
+    return true;
+}
+
 }  // namespace
 
 bool PrepareDrawing(const DrawState& state, Drawing* drawing) {
@@ -429,7 +449,12 @@ bool PrepareDrawing(const DrawState& state, Drawing* drawing) {
     if (drawing->combines) {
         drawing->combiner = DecodeCombiner(ChipFamily());
     }
-    return true;
+    const bool anyMask = std::any_of(drawing->units, drawing->units + drawing->unitCount,
+                                     [](const TextureUnit& unit) { return unit.masks; });
+    if (drawing->unitCount && anyMask == ((RegisterWord(REG_ENABLE0) & ENABLE0_TEXTURE_PLAIN) != 0)) {
+        Fault("the enables disagree on masks: " + Hex(RegisterWord(REG_ENABLE0)));
+    }
+    return !drawing->combines || StagesReadLiveUnits(*drawing);
 }
 
 bool TestEarly(Drawing& drawing, Run& run) {

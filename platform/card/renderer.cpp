@@ -254,6 +254,20 @@ template <class Path> void DrawOn(Drawing& drawing, const VertexLayout& layout, 
     }
 }
 
+// Each unit has to get the coordinates that its image is looked up by.
+bool HasCoordinates(const VertexLayout& layout, const Drawing& drawing) {
+    for (int i = 0; i < drawing.unitCount; ++i) {
+        const TextureUnit& unit = drawing.units[i];
+        const int8_t* words = layout.coordinateWords[i];
+        if (words[0] < 0 || words[1] < 0 || ((unit.volume || unit.cube) && words[2] < 0) ||
+            (unit.projective && words[3] < 0)) {
+            Fault("vertices without coordinates for texture unit " + std::to_string(i));
+            return false;
+        }
+    }
+    return true;
+}
+
 void Draw(const VertexLayout& layout, const uint32_t* words, uint32_t vertexCount, const Indices* indices) {
     const DrawState state = DecodeDrawState(ChipFamily());
     const uint32_t count = indices ? indices->count : vertexCount;
@@ -262,7 +276,7 @@ void Draw(const VertexLayout& layout, const uint32_t* words, uint32_t vertexCoun
         return;
     }
     Drawing drawing;
-    if (!PrepareDrawing(state, &drawing)) {
+    if (!PrepareDrawing(state, &drawing) || !HasCoordinates(layout, drawing)) {
         return;
     }
     if (layout.objectSpace) {

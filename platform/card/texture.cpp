@@ -6,6 +6,7 @@
 #include <string>
 
 #include "card/machine.h"
+#include "ddraw/video_memory.h"
 #include "device/registers.h"
 
 namespace Card {
@@ -14,25 +15,15 @@ namespace {
 
 // ---- Registers
 
-// Words of a unit's block.
-enum UnitRegister : uint32_t {
-    Control = 0,
-    Filter = 4,
-    Size = 8,
-    Border = 0x14,
-    Images = 0x18,
-    WrapR = 0x34,
-    Pitches = 0x48
-};
-
 bool DecodeFormat(uint32_t code, TexelFormat* format) {
     struct Row {
-        uint8_t code;
+        uint32_t code;
         TexelFormat format;
     };
-    constexpr Row Rows[] = {{0x74, TexelFormat::Xrgb8888}, {0x73, TexelFormat::Argb8888}, {0x63, TexelFormat::Argb4444},
-                            {0x60, TexelFormat::Xrgb1555}, {0x62, TexelFormat::Argb1555}, {0x19, TexelFormat::Dxt1},
-                            {0x1A, TexelFormat::Dxt3},     {0x1B, TexelFormat::Dxt5}};
+    constexpr Row Rows[] = {{TEXEL_XRGB8888, TexelFormat::Xrgb8888}, {TEXEL_ARGB8888, TexelFormat::Argb8888},
+                            {TEXEL_ARGB4444, TexelFormat::Argb4444}, {TEXEL_XRGB1555, TexelFormat::Xrgb1555},
+                            {TEXEL_ARGB1555, TexelFormat::Argb1555}, {TEXEL_DXT1, TexelFormat::Dxt1},
+                            {TEXEL_DXT3, TexelFormat::Dxt3},         {TEXEL_DXT5, TexelFormat::Dxt5}};
     for (const Row& row : Rows) {
         if (row.code == code) {
             *format = row.format;
@@ -42,16 +33,12 @@ bool DecodeFormat(uint32_t code, TexelFormat* format) {
     return false;
 }
 
-// S has the even bits of the field, T the odd ones.
-Wrap DecodeWrap(uint32_t bits) {
-    return bits & 0x40 ? Wrap::Border : bits & 0x10 ? Wrap::Edge : bits & 0x04 ? Wrap::Mirror : Wrap::Repeat;
-}
-
-Wrap DecodeWrapR(uint32_t word) {
-    return word & 0x80000000   ? Wrap::Border
-           : word & 0x40000000 ? Wrap::Edge
-           : word & 0x20000000 ? Wrap::Mirror
-                               : Wrap::Repeat;
+// A word has one bit for each way; the border's stands beside the mirror's.
+Wrap DecodeWrap(uint32_t word, uint32_t repeat, uint32_t mirror, uint32_t edge, uint32_t border) {
+    if (!(word & (repeat | mirror | edge | border))) {
+        Fault("no wrapping in " + Hex(word));
+    }
+    return word & border ? Wrap::Border : word & edge ? Wrap::Edge : word & mirror ? Wrap::Mirror : Wrap::Repeat;
 }
 
 // Nine bits, and how far to shift them.
@@ -79,21 +66,25 @@ int LevelSize(int size, int level) {
     return std::max(size >> level, 1);
 }
 
-bool FindImage(TextureUnit& unit, uint32_t address, bool inAgp, int level, TextureUnit::Image* image) {
+// The image must lie in a live surface, in the kind of memory that the unit was told of, and have its rows. Images with
+// three dimensions lie in surfaces as they like, and so do small masks.
+bool FindImage(const TextureUnit& unit, uint32_t address, bool inAgp, int level, TextureUnit::Image* image) {
     const int block = BlockSize(unit.format);
     const auto columns = static_cast<uint32_t>((LevelSize(unit.size[0], level) + block - 1) / block);
     const auto rows = static_cast<uint32_t>((LevelSize(unit.size[1], level) + block - 1) / block);
     const uint64_t slices = unit.volume ? static_cast<uint64_t>(unit.size[2] - 1) * unit.slicePitch : 0;
     const uint64_t bytes = slices + uint64_t{rows - 1} * image->pitch + columns * UnitBytes(unit.format);
-    if (!inAgp) {
-        image->texels = SurfaceMemory(address, bytes, "texture");
-        return image->texels;
+    const VideoMemory::Surface* surface =
+        bytes <= ~0u ? VideoMemory::Find(address, static_cast<uint32_t>(bytes)) : nullptr;
+    const bool hasRows =
+        surface && (unit.volume || unit.masks || rows == 1 || image->pitch == static_cast<uint32_t>(surface->pitch));
+    if (!hasRows || inAgp != (address >= VideoMemory::AgpChipAddress)) {
+        Fault("texture of " + std::to_string(bytes) + " bytes at " + Hex(address) + " with a pitch of " +
+              std::to_string(image->pitch) + " is no live surface in " + (inAgp ? "AGP memory" : "video memory"));
+        return false;
     }
-    image->texels = bytes <= ~0u ? SystemMemory(address, static_cast<uint32_t>(bytes)) : nullptr;
-    if (!image->texels) {
-        Fault("texture of " + std::to_string(bytes) + " bytes at " + Hex(address) + " is not in AGP memory");
-    }
-    return image->texels;
+    image->texels = VideoMemory::Address(address);
+    return true;
 }
 
 // ---- Texels
@@ -258,20 +249,23 @@ int FindFace(TextureCoordinates& at) {
 
 bool DecodeTextureUnit(int chipFamily, int index, TextureUnit* unit) {
     const uint32_t base = REG_TEX_UNIT + static_cast<uint32_t>(index) * TexUnitBlock;
-    const uint32_t control = RegisterWord(base + Control), filter = RegisterWord(base + Filter);
-    const uint32_t size = RegisterWord(base + Size);
+    const uint32_t control = RegisterWord(base + TEX_CONTROL), filter = RegisterWord(base + TEX_FILTER);
+    const uint32_t size = RegisterWord(base + TEX_SIZE);
     *unit = {};
-    if (!DecodeFormat(control >> 24, &unit->format)) {
+    if (!DecodeFormat(control & 0xFF000000, &unit->format)) {
         Fault("unknown texture format in " + Hex(control));
         return false;
     }
     unit->masks = Bit(RegisterWord(REG_ENABLE1), 28 + index);
-    unit->wrap[0] = DecodeWrap(Bits(control, 16, 8));
-    unit->wrap[1] = DecodeWrap(Bits(control, 17, 7));
-    unit->wrap[2] = DecodeWrapR(RegisterWord(base + WrapR));
-    unit->volume = chipFamily == 2048 && Bit(control, 12);
-    unit->cube = chipFamily == 2048 && Bit(control, 13);
-    unit->projective = Bit(control, 15);
+    unit->volume = chipFamily == 2048 && control & TEX_VOLUME;
+    unit->cube = chipFamily == 2048 && control & TEX_CUBE;
+    unit->projective = control & TEX_PROJECTIVE;
+    unit->wrap[0] = DecodeWrap(control, TEX_REPEAT_S, TEX_MIRROR_S, TEX_EDGE_S, TEX_BORDER_S);
+    unit->wrap[1] = DecodeWrap(control, TEX_REPEAT_S << 1, TEX_MIRROR_S << 1, TEX_EDGE_S << 1, TEX_BORDER_S << 1);
+    if (unit->volume) {
+        unit->wrap[2] =
+            DecodeWrap(RegisterWord(base + TEX_WRAP_R), TEX_REPEAT_R, TEX_MIRROR_R, TEX_EDGE_R, TEX_BORDER_R);
+    }
     const uint32_t depth = chipFamily == 2048 ? size >> 24 : 1;
     unit->size[0] = static_cast<int>(Bits(size, 12, 12));
     unit->size[1] = static_cast<int>(Bits(size, 0, 12));
@@ -281,8 +275,11 @@ bool DecodeTextureUnit(int chipFamily, int index, TextureUnit* unit) {
     unit->linearTexels = minification & 1;
     unit->linearLevels = minification >= 4;
     unit->linearMagnification = Bit(filter, 18);
+    if (filter & TEX_LEVEL_BIAS && !(RegisterWord(REG_ENABLE1) & ENABLE1_LEVEL_BIAS)) {
+        Fault("the bias in " + Hex(filter) + " doesn't count");
+    }
     unit->lodBias = static_cast<float>(static_cast<int32_t>(Bits(filter, 5, 10) << 22) >> 22) / 32;
-    unit->border = RegisterWord(base + Border);
+    unit->border = RegisterWord(base + TEX_BORDER);
     unit->lastLevel = unit->mipmaps && !unit->volume && !unit->cube ? static_cast<int>(Bits(control, 8, 4)) : 0;
     if (!unit->size[0] || !unit->size[1] || !unit->size[2] || unit->lastLevel > 11 || minification > 5) {
         Fault("texture unit " + std::to_string(index) + " with size " + Hex(size) + ", control " + Hex(control) +
@@ -292,10 +289,10 @@ bool DecodeTextureUnit(int chipFamily, int index, TextureUnit* unit) {
     const int count = unit->cube ? 6 : unit->lastLevel + 1;
     for (int i = 0; i < count; ++i) {
         const auto step = static_cast<uint32_t>(i);
-        const uint32_t pitches = RegisterWord(base + Pitches + step / 2 * 4);
+        const uint32_t pitches = RegisterWord(base + TEX_PITCH + step / 2 * 4);
         unit->images[i].pitch = DecodePitch(i % 2 ? pitches : pitches >> 16);
         unit->slicePitch = unit->volume ? DecodePitch(pitches) : 0;
-        if (!FindImage(*unit, RegisterWord(base + Images + 4 * step), Bit(filter, 20 + i), unit->cube ? 0 : i,
+        if (!FindImage(*unit, RegisterWord(base + TEX_ADDRESS + 4 * step), Bit(filter, 20 + i), unit->cube ? 0 : i,
                        &unit->images[i])) {
             return false;
         }

@@ -495,7 +495,7 @@ struct TextureTest : CardTest {
     // of family 1024, or the four words of family 2048.
     Words TexturedState(const Vector& stage, uint32_t control, uint32_t size, uint32_t filter = 0) {
         Words words = State();
-        words.Set(0x8B00, 0x1400).Set(0x8B04, newer ? 0x06822040 : 0x005B2140);
+        words.Set(0x8B00, 0x1600).Set(0x8B04, newer ? 0x06822040 : 0x005B2140);
         words.Set(0x8BA0, control | (newer ? 1 : 4)).Set(0x8BA4, filter).Set(0x8BA8, size);
         words.Set(0x8BB8, texture.offset).Set(0x8BE8, PitchCode(texture.pitch) << 16 | PitchCode(texture.pitch));
         if (newer) {
@@ -594,6 +594,7 @@ TEST_F(TextureTest, FiltersWrapsAndMasks) {
     Words().Packet(0x968A0005, {1 << 16 | 0, texture.offset, texture.pitch, 64 << 16 | 1, white, 0x20000}).Send();
     color.Fill(7);
     TexturedState(Replace(), 0x73000000 | RepeatWrap, size)
+        .Set(0x8B00, 0x1400)
         .Set(0x8B04, 0x10592140)
         .Vertices(TexturedQuad(1, 1, 0xFF123456))
         .Send();
@@ -629,6 +630,36 @@ TEST_F(TextureTest, TakesTheLevelThatFitsAndReadsBlocks) {
     EXPECT_EQ(color.At(0, 0), 0xFF0000u);
     EXPECT_EQ(color.At(16, 63), 0x0000FFu);
     EXPECT_EQ(color.At(32, 0), 0xAA0055u);
+}
+
+TEST_F(TextureTest, TakesOnlyUnitsWhoseWordsFitTogether) {
+    SetChip(7);
+    const uint32_t control = 0x73000000 | RepeatWrap, size = 4 << 12 | 4;
+    const struct {
+        const char* name;
+        uint32_t address, value;
+    } cases[] = {
+        {"no layout of texels", 0x8BA0, 4 | RepeatWrap},
+        {"no wrapping along s", 0x8BA0, 0x73020004},
+        {"an address without a surface", 0x8BB8, 0x7F00000},
+        {"more rows than the surface has", 0x8BA8, 4 << 12 | 2048},
+        {"rows that the surface doesn't have", 0x8BE8, PitchCode(32) << 16},
+        {"the wrong memory", 0x8BA4, 0x100000},
+        {"a bias that isn't enabled", 0x8BA4, 0x200},
+        {"a mask by one enable only", 0x8B00, 0x1400},
+        {"a stage that reads the second unit", 0x8D34, 0x70510500},
+        {"no coordinates", 0x8AB0, 0x0BA63210},
+    };
+    Sim::CollectFaults(true);
+    for (const auto& wrong : cases) {
+        TexturedState(Replace(), control, size)
+            .Set(wrong.address, wrong.value)
+            .Vertices(TexturedQuad(1, 1, white))
+            .Send();
+        EXPECT_EQ(Sim::TakeFaults().size(), 1u) << wrong.name;
+    }
+    TexturedState(Replace(), control, size).Vertices(TexturedQuad(1, 1, white)).Send();
+    EXPECT_EQ(Sim::TakeFaults().size(), 0u);
 }
 
 // ---- Buffers and delay
