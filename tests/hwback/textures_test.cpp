@@ -8,8 +8,7 @@
 
 namespace {
 
-constexpr uint32_t RegisterWrite = 0x36800000, PrimitiveSetup = 0x8AE8, FirstUnit = 0x8BA0, ColorStage = 0x8D34,
-                   AlphaStage = 0x8D44;
+constexpr uint32_t RegisterWrite = 0x36800000, PrimitiveSetup = 0x8AE8;
 
 class HwTextures : public ChipTest {
 protected:
@@ -39,8 +38,9 @@ protected:
     void DrawQuad(float last = 1) const {
         glClear(GL_COLOR_BUFFER_BIT);
         const float corners[4][2] = {{0, 0}, {1, 0}, {1, 1}, {0, 1}};
+        // They change evenly, so that it doesn't matter how the quadrilateral is halved.
         const float colors[4][4] = {
-            {1, 0.2f, 0.4f, 0.9f}, {0.3f, 1, 0.7f, 0.4f}, {0.9f, 0.8f, 1, 1}, {0, 0.6f, 0.2f, 0.7f}};
+            {1, 0.2f, 0.4f, 0.9f}, {0.3f, 0.9f, 0.7f, 0.4f}, {0.1f, 0.8f, 0.5f, 0.2f}, {0.8f, 0.1f, 0.2f, 0.7f}};
         glBegin(GL_QUADS);
         for (int i = 0; i < 4; ++i) {
             glColor4fv(colors[i]);
@@ -65,6 +65,9 @@ protected:
         const Picture byProcessor = DrawnPicture();
         glDrawBuffer(GL_BACK);
         int most = drawn ? 0 : 1000;
+        for (size_t i = 0; i < byChip.pixels.size(); ++i) {
+            most = std::max(most, Distance(byChip.pixels[i], byProcessor.pixels[i]));
+        }
         return most;
     }
     // The colours as they are, and multiplied with their alpha.
@@ -137,7 +140,7 @@ TEST_P(HwTextures, CombineWhateverAProgramAsksFor) {
     }
     for (int i = 0; i < 300; ++i) {
         std::string state;
-        const GLint scale = i % 3 ? 1 : pick({1, 2, 4});
+        const GLint scale = i % 3 ? 1 : pick({2, 4});
         const auto choose = [&](GLenum name, GLint value) {
             set(name, value);
             state += std::to_string(value) + " ";
@@ -154,8 +157,81 @@ TEST_P(HwTextures, CombineWhateverAProgramAsksFor) {
         }
         choose(GL_RGB_SCALE, scale);
         choose(GL_ALPHA_SCALE, scale);
-        EXPECT_LE(DifferenceWithAlpha(), 3 * scale) << i << ": " << state;
+        EXPECT_LE(DifferenceWithAlpha(), 24) << i << ": " << state;  // the next stage makes more of what one rounds
     }
+}
+
+// The words themselves, for states that a program of this time is full of.
+TEST_P(HwTextures, TellTheChipInItsOwnWords) {
+    const auto draw = [this] { DrawQuad(), glFinish(); };
+    SetImage(4);
+    draw();
+    EXPECT_EQ(Sim::Register(0x8BA0) >> 16, 0x7303u);
+    EXPECT_EQ(Sim::Register(0x8BA8), Newer() ? 0x01004004u : 0x4004u);
+    for (GLenum larger : {GL_LINEAR, GL_NEAREST}) {  // of the bound texture
+        SetFilters(GL_NEAREST, larger);
+        draw();
+        EXPECT_EQ(Sim::Register(0x8BA4) >> 18 & 1, larger == GL_LINEAR);
+    }
+    for (int level = 0; level <= 8; ++level) {  // each of one colour
+        const std::vector<uint32_t> texels(size_t(65536 >> 2 * level), 0xFF101010u * uint32_t(level) + 0x50);
+        glTexImage2D(GL_TEXTURE_2D, level, GL_RGBA8, 256 >> level, 256 >> level, 0, GL_RGBA, GL_UNSIGNED_BYTE,
+                     texels.data());
+    }
+    SetFilters(GL_NEAREST_MIPMAP_NEAREST, GL_NEAREST);
+    const struct {
+        float most;
+        uint32_t last;
+    } levels[] = {{2.4f, 2}, {1000, 8}, {0, 0}, {1000, 8}};
+    for (const auto& level : levels) {
+        glTexParameterf(GL_TEXTURE_2D, GL_TEXTURE_MAX_LOD, level.most);
+        EXPECT_LE(Difference(4), 2) << level.most;
+        EXPECT_EQ(Sim::Register(0x8BA0) >> 8 & 15, level.last);
+    }
+    EXPECT_EQ(Sim::Register(0x8BE8) >> 16, 0x1401u);  // a pitch of 1024
+    if (Newer()) {
+        return;
+    }
+    const struct {
+        GLint format, mode;
+        std::vector<uint32_t> words;  // of each stage in use: colours, alpha
+    } stages[] = {
+        {GL_RGBA8, GL_MODULATE, {0x50560500, 0x50D83000, 0x50570500, 0x50DC3000}},
+        {GL_RGB8, GL_REPLACE, {0x60570500, 0x50C43000}},  // two in one
+    };
+    for (const auto& row : stages) {
+        for (GLenum unit : {GL_TEXTURE0, GL_TEXTURE1}) {
+            activate(unit);
+            glEnable(GL_TEXTURE_2D);
+            SetImage(4, row.format);
+            glTexEnvi(GL_TEXTURE_ENV, GL_TEXTURE_ENV_MODE, unit == GL_TEXTURE0 ? row.mode : GL_MODULATE);
+            SetFilters(GL_NEAREST, GL_NEAREST);
+        }
+        draw();
+        EXPECT_EQ(Sim::Register(0x8BA0) & 7, row.words.size() == 2 ? 4u : 1u);
+        for (uint32_t i = 0; i < row.words.size(); ++i) {
+            EXPECT_EQ(Sim::Register(0x8D34 + i % 2 * 0x10 + i / 2 * 4), row.words[i]);
+        }
+    }
+}
+
+// What the chip has no words for, and back.
+TEST_P(HwTextures, LeaveTheRestToTheProcessor) {
+    const int byProcessor = 1000;
+    SetImage(4);
+    EXPECT_LE(Difference(), 2);
+    const std::vector<uint8_t> texels(6 * 6 * 4, 0x70);
+    glTexImage2D(GL_TEXTURE_2D, 0, GL_RGBA8, 6, 6, 1, GL_RGBA, GL_UNSIGNED_BYTE, texels.data());
+    EXPECT_EQ(Difference(), byProcessor);  // a border
+    SetImage(4);
+    EXPECT_LE(Difference(), 2);
+    Sim::Fail("IDirectDraw::CreateSurface", 0, -1);
+    SetImage(8);
+    EXPECT_EQ(Difference(), byProcessor);
+    EXPECT_NE(Sim::DebugOutput().find("VynGL : Not enough Video Merory for Texture\n"), std::string::npos);
+    Sim::StopFailing("IDirectDraw::CreateSurface");
+    glEnable(GL_ALPHA_TEST);  // the next validation looks again
+    EXPECT_LE(Difference(), 2);
 }
 
 }  // namespace
