@@ -138,7 +138,7 @@ static void LayOutForTable(PixelSpanInfo* span) {
 
 static void TableChanged(GLContext* context, GLenum target) {
     if (!IsImagingTarget(target)) {
-        InvalidateTexture(context, GetBoundTexture(context, target));
+        InvalidateTexture(GetBoundTexture(context, target));
     }
     MarkDirty(context, DIRTY_GENERIC | DIRTY_PIXEL | DIRTY_TEXTURE);
 }

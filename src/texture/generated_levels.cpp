@@ -72,7 +72,7 @@ static void GenerateLevels(GLContext* context, TextureObject* object, int face, 
 }
 
 void LevelChanged(GLContext* context, TextureObject* object, int face, int number) {
-    InvalidateTexture(context, object);
+    InvalidateTexture(object);
     if (number == 0 && object->params.generateMipmap && !object->isProxy) {
         GenerateLevels(context, object, face, false);
     }

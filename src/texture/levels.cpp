@@ -39,7 +39,7 @@ bool AllocTexLevel(GLContext* context, TextureObject* object, TextureLevel* leve
         return false;
     }
     if (!object->isProxy) {
-        InvalidateTexture(context, object);
+        InvalidateTexture(object);
         const BlockFormat* blocks = ChooseS3TCEncoder(internalFormat);
         const uint64_t bytes =
             blocks ? blocks->ImageBytes(width, height)

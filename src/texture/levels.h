@@ -38,7 +38,7 @@ void ReadCompressedLevel(GLContext* context, const TextureLevel& level, GLenum f
 // ---- The manager of texture memory ---------------------------------------------------------------------------------
 
 // The texels change, or go: what lies in texture memory is old.
-void InvalidateTexture(GLContext* context, TextureObject* object);
+void InvalidateTexture(TextureObject* object);
 // As MakeTextureResident, but makes sure at once that the texture isn't lost.
 bool PlaceTexture(GLContext* context, TextureObject* object);
 // A part of a level changed, as its update fields tell. True: texture memory follows it, and nothing else has to.

@@ -13,7 +13,7 @@ static constexpr int DimensionOfTarget[TextureTargetCount] = {1, 2, 3, 6};
 
 static void DestroyTexture(GLContext* context, NamedObject* named) {
     auto* object = static_cast<TextureObject*>(named);
-    InvalidateTexture(context, object);
+    InvalidateTexture(object);
     for (TextureLevel* levels : object->faces) {
         for (int i = 0; levels && i < MaxTextureLevels; ++i) {
             context->allocator.release(context, levels[i].data);

@@ -50,11 +50,10 @@ static void GiveUp(TextureObject* object) {
     if (!surfaces) {
         return;
     }
-    surfaces->users = object->users;
+    surfaces->users = object->users;  // which may still look for it, and take what comes next
     surfaces->object = nullptr;
     ++GivenUpCount;
     object->surfaces = nullptr;
-    object->users = 0;
     object->resident = false;
     object->placedLevels = 0;
     RemoveUser(surfaces, 0);
@@ -98,7 +97,7 @@ void EvictTextures() {
     });
 }
 
-void InvalidateTexture(GLContext*, TextureObject* object) {
+void InvalidateTexture(TextureObject* object) {
     if (object->surfaces) {
         const std::lock_guard guard(Guard);
         GiveUp(object);
@@ -139,25 +138,21 @@ static bool IsLost(const TextureSurfaces* surfaces) {
                        [](IDirectDrawSurface* surface) { return surface && surface->IsLost() != DD_OK; });
 }
 
-// Whether surfaces hold the texture's texels; the context becomes one of their users.
-static bool IsPlaced(GLContext* context, TextureObject* object) {
-    const std::lock_guard guard(Guard);
-    if (!object->surfaces || IsLost(object->surfaces) || !BecomeUser(context)) {
-        return false;
-    }
-    object->users |= context->textures.userBit;
-    return true;
+// Whether surfaces hold the texture's texels already.
+static bool IsPlaced(const TextureObject* object) {
+    return object->surfaces && !IsLost(object->surfaces);
 }
 
-static HRESULT Place(GLContext* context, TextureObject* object) {
-    const std::lock_guard guard(Guard);
-    GiveUp(object);
+static HRESULT CreateSurfaces(GLContext* context, TextureObject* object) {
     auto* surfaces = static_cast<TextureSurfaces*>(WglMalloc(sizeof(TextureSurfaces)));
-    if (!surfaces || !BecomeUser(context)) {
-        WglFree(surfaces);
+    if (!surfaces) {
         return DDERR_OUTOFMEMORY;
     }
-    const HRESULT result = CreateTextureSurfaces(object, surfaces->faces);
+    HRESULT result = CreateTextureSurfaces(object, surfaces->faces);
+    if (result == DD_OK && !FillTextureSurfaces(context, object, surfaces->faces)) {
+        ReleaseTextureSurfaces(surfaces->faces);
+        result = DDERR_GENERIC;
+    }
     if (result != DD_OK) {
         WglFree(surfaces);
         return result;
@@ -167,19 +162,28 @@ static HRESULT Place(GLContext* context, TextureObject* object) {
     surfaces->newer = &List;
     List.older = List.older->newer = surfaces;
     object->surfaces = surfaces;
-    if (!FillTextureSurfaces(context, object, surfaces->faces)) {
-        GiveUp(object);
-        return DDERR_GENERIC;
-    }
-    object->users = context->textures.userBit;
     object->resident = true;
     ++object->placements;
     return DD_OK;
 }
 
+// Makes the context a user of the texture's surfaces. Where there are none it makes them, when it may.
+static HRESULT Place(GLContext* context, TextureObject* object, bool mayCreate) {
+    const std::lock_guard guard(Guard);
+    if (!BecomeUser(context)) {
+        return DDERR_GENERIC;
+    }
+    object->users = (object->users & UserBits) | context->textures.userBit;
+    if (IsPlaced(object)) {
+        return DD_OK;
+    }
+    GiveUp(object);
+    return mayCreate ? CreateSurfaces(context, object) : DDERR_NOTFOUND;
+}
+
 bool PlaceTexture(GLContext* context, TextureObject* object) {
     object->checkedFrame = FrameCounter;
-    if (IsPlaced(context, object)) {
+    if (Place(context, object, false) == DD_OK) {
         return true;
     }
     if (GivenUpCount > 0) {
@@ -188,15 +192,16 @@ bool PlaceTexture(GLContext* context, TextureObject* object) {
     if (!HasSurfaceForm(object)) {
         return false;
     }
-    HRESULT result = Place(context, object);
+    HRESULT result = Place(context, object, true);
     while (result == DDERR_OUTOFVIDEOMEMORY && MakeRoom(context, EvictedAtOnce) == EvictedAtOnce) {
-        result = Place(context, object);
+        result = Place(context, object, true);
     }
     return result == DD_OK;
 }
 
 // Surfaces are lost together with the window's, which a swap finds out: that they are there is checked once a frame.
 bool MakeTextureResident(GLContext* context, TextureObject* object) {
-    const bool checked = object->users & context->textures.userBit && object->checkedFrame == FrameCounter;
+    const bool checked =
+        object->resident && object->users & context->textures.userBit && object->checkedFrame == FrameCounter;
     return checked || PlaceTexture(context, object);
 }

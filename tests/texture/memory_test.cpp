@@ -1,6 +1,7 @@
 // Textures in the memory that the chip reads, as the surfaces there tell.
 #include <algorithm>
 #include <functional>
+#include <thread>
 #include <vector>
 
 #include "support/chips.h"
@@ -192,6 +193,18 @@ TEST_P(TextureMemory, CanDoWithout) {
     }
 }
 
+TEST_P(TextureMemory, WaitsForAChangingDisplayMode) {
+    Sim::Fail("IDirectDraw::CreateSurface", 0, 5, DDERR_UNSUPPORTEDMODE);
+    SetImage(16, 16);
+    Draw();
+    ExpectImage(Image(16, 16));
+    Sim::Fail("IDirectDraw::CreateSurface", 0, -1, DDERR_UNSUPPORTEDMODE);  // but not for ever
+    SetImage(16, 16, 0, 1);
+    EXPECT_EQ(Draw().At(32, 32), Texel(8, 8, 1));
+    EXPECT_TRUE(TextureSurfaces().empty());
+    Sim::StopFailing("IDirectDraw::CreateSurface");
+}
+
 TEST_P(TextureMemory, IsFilledAgainAfterALoss) {
     SetImage(16, 16);
     Draw();
@@ -350,6 +363,12 @@ TEST_P(TextureMemory, FillsAgpMemoryNext) {
     glTexSubImage2D(GL_TEXTURE_2D, 0, 0, 0, 64, 64, GL_BGRA, GL_UNSIGNED_BYTE, Image(64, 64, 1).data());
     EXPECT_EQ(Draw().At(32, 32), Texel(32, 32, 1));
     ExpectImage(Image(64, 64, 1));
+    constexpr int GetAgpAddress = 18;
+    Sim::SetEscapeAnswer(GetAgpAddress, 0);  // the chip can't find it there
+    SetImage(64, 64, 0, 2);
+    EXPECT_EQ(Draw().At(32, 32), Texel(32, 32, 2));
+    EXPECT_NE(TextureSurfaces().back().width, 64);
+    Sim::ClearEscapeAnswers();
     for (IDirectDrawSurface* surface : others) {
         surface->Release();
     }
@@ -397,6 +416,43 @@ TEST_P(TextureMemory, IsSharedBetweenThreads) {
     });
     glBindTexture(GL_TEXTURE_2D, 1);
     EXPECT_EQ(Draw().At(32, 32), Texel(16, 16, 1));
+}
+
+// Two threads draw at once in windows of their own, with textures of both and others that each changes, while memory is
+// short.
+TEST_P(TextureMemory, IsFoughtOverByThreads) {
+    constexpr int Count = 8;
+    const HGLRC first = wglGetCurrentContext();
+    for (int name = 1; name <= 3 * Count; ++name) {
+        glBindTexture(GL_TEXTURE_2D, GLuint(name));
+        Prepare();
+        SetImage(16, 16, 0, name);
+    }
+    Sim::Fail("IDirectDraw::CreateSurface", 50, 20, DDERR_OUTOFVIDEOMEMORY);
+    const auto draw = [](int ownNames) {
+        for (int round = 0; round < 12; ++round) {
+            for (int i = 0; i < 2 * Count; ++i) {
+                const int name = 1 + i / 2 + (i % 2 ? ownNames : 0);
+                glBindTexture(GL_TEXTURE_2D, GLuint(name));
+                if (i % 4 == 1) {
+                    SetImage(8 << round % 3, 16, 0, name);
+                }
+                glRecti(-1, -1, 1, 1);
+            }
+            SwapBuffers(wglGetCurrentDC());
+        }
+        glFinish();
+    };
+    std::thread other([&] {
+        const TestWindow second({.client = {100, 0, 164, 64}, .className = "SecondWindow"});
+        EXPECT_TRUE(wglShareLists(first, second.context));
+        glEnable(GL_TEXTURE_2D);
+        draw(2 * Count);
+    });
+    draw(Count);
+    other.join();
+    glBindTexture(GL_TEXTURE_2D, 1);
+    EXPECT_EQ(Draw().At(32, 32), Texel(8, 8, 1));
 }
 
 // Border texels lie around the image and show where it is clamped.
