@@ -7,6 +7,7 @@
 #include "glcore/glcore.h"
 #include "hwback/hwback.h"
 #include "icd/icd.h"
+#include "texture/texture.h"
 
 // ---- Words ---------------------------------------------------------------------------------------------------------
 
@@ -359,6 +360,9 @@ void FlushCommandBuffer(GLContext* context) {
     DrawableLock lock(drawable);  // its surfaces stay until the engine has the commands
     const bool hadCommands = queue.cursor != queue.base;
     if (device.dropQueue || drawable->owner->windowGone) {
+        if (hadCommands) {
+            EvictTextures();  // changes of theirs may be among the commands
+        }
         EmptyQueue(device);
         GiveSlotBack(context);
     }

@@ -418,6 +418,27 @@ TEST_P(TextureMemory, IsSharedBetweenThreads) {
     EXPECT_EQ(Draw().At(32, 32), Texel(16, 16, 1));
 }
 
+// What a context had still to send when its window went reaches the others' textures all the same.
+TEST_P(TextureMemory, KeepsChangesOfALostWindow) {
+    SetImage(16, 16);
+    glBindTexture(GL_TEXTURE_2D, 1);
+    Prepare();
+    SetImage(16, 16, 0, 1);
+    Draw();
+    {
+        TestWindow second({.client = {100, 0, 164, 64}, .className = "SecondWindow"});
+        EXPECT_TRUE(wglShareLists(window.context, second.context));
+        glBindTexture(GL_TEXTURE_2D, 1);
+        glEnable(GL_TEXTURE_2D);
+        glRecti(-1, -1, 1, 1);
+        glTexSubImage2D(GL_TEXTURE_2D, 0, 0, 0, 16, 16, GL_BGRA, GL_UNSIGNED_BYTE, Image(16, 16, 2).data());
+        DestroyWindow(second.window);
+    }
+    wglMakeCurrent(window.dc, window.context);
+    EXPECT_EQ(Draw().At(32, 32), Texel(8, 8, 2));
+    ExpectImage(Image(16, 16, 2));
+}
+
 // Two threads draw at once in windows of their own, with textures of both and others that each changes, while memory is
 // short.
 TEST_P(TextureMemory, IsFoughtOverByThreads) {
