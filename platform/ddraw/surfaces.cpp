@@ -62,6 +62,7 @@ HRESULT TakeMemory(Surface& surface) {
     if (!surface.video) {
         return DDERR_OUTOFVIDEOMEMORY;
     }
+    surface.video->purpose = description.dwReserved;
     description.lPitch = surface.video->pitch;
     return DD_OK;
 }

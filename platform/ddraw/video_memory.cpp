@@ -340,7 +340,7 @@ std::vector<Sim::SurfaceInfo> Sim::Surfaces() {
                           : has(DDSCAPS_BACKBUFFER) || has(DDSCAPS_3DDEVICE) ? SurfaceInfo::BackBuffer
                                                                              : SurfaceInfo::OffScreen;
         result.push_back({kind, surface.offset, surface.width, surface.height, surface.pitch, surface.bytesPerPixel,
-                          surface.caps, surface.lost});
+                          surface.caps, surface.purpose, surface.lost});
     }
     return result;
 }

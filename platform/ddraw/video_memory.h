@@ -18,6 +18,7 @@ struct Surface {
     uint32_t offset, size;  // a surface in AGP memory has its chip address as offset
     int width, height, pitch, bytesPerPixel;
     DWORD caps;
+    DWORD purpose;  // the reserved word, in which the driver tells the card's own what it wants
     int processId;
     uint32_t number;  // counts up from surface to surface
     bool lost;        // the mode changed, or another program took the screen; the memory stays until Free

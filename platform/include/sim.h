@@ -154,6 +154,7 @@ struct SurfaceInfo {
     uint32_t offset;                          // in video memory; the chip address of one in AGP memory
     int width, height, pitch, bytesPerPixel;  // compressed textures: bytes and rows of blocks
     DWORD caps;
+    DWORD purpose;  // the reserved word of its description
     bool lost;
 };
 std::vector<SurfaceInfo> Surfaces();  // the newest last; none in system memory

@@ -11,7 +11,7 @@ bool ReuseHandles;
 namespace {
 
 constexpr DWORD ERROR_CANNOT_FIND_WND_CLASS = 1407, ERROR_CLASS_HAS_WINDOWS = 1412;
-constexpr DWORD WS_DLGFRAME = 0x00400000, WS_EX_CLIENTEDGE = 0x200;
+constexpr DWORD WS_DLGFRAME = 0x00400000;
 constexpr int CaptionHeight = 19, MenuHeight = 19;
 constexpr ATOM FirstAtom = 0xC000;
 

@@ -128,6 +128,9 @@ bool VynCreateDDrawSurface(DrawableBuffers* buffers, BufferRecord* record) {
         return false;
     }
     DDSURFACEDESC2 description = DescribeNewSurface(record->width, record->height, 0, DDSCAPS_OFFSCREENPLAIN, 4);
+    if (description.dwReserved && IsNewestPbuffer(buffers->owner->window)) {
+        description.dwReserved = 5;
+    }
     IDirectDrawSurface7* surface = CreateSurface(buffers, &description, "VynCreateDDrawSurface(): CreateSurface ()");
     const int bits = record == &buffers->stencil ? 8 : buffers->front.bits;
     return surface && DescribeSurface(record, surface, bits, fillByte, "VynCreateDDrawSurface(): Lock()",

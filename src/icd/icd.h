@@ -290,6 +290,9 @@ void UpdateDrawableGeometry(DrawableRecord* drawable);
 // The same; re-creates the buffers and tells the contexts when the size changed. Not under the drawable's lock.
 void RefreshDrawable(DrawableRecord* drawable);
 
+// Whether a window is the pbuffer that was created last. Under the process lock.
+bool IsNewestPbuffer(HWND window);
+
 // Adds a rectangle, its rows counted from the bottom, to the region that the next swap presents; false without memory.
 bool AddSwapRect(DrawableBuffers* buffers, int x, int y, int width, int height);
 // Sets the part that contexts draw to.

@@ -4,6 +4,7 @@
 #include "icd/dispatch.h"
 #include "icd/drawables.h"
 #include "icd/exports.h"
+#include "icd/pbuffers.h"
 #include "icd/threads.h"
 
 HINSTANCE ModuleHandle;
@@ -17,6 +18,7 @@ static bool ProcessDetach() {
     }
     LibraryAttached = false;
     DumpFrameInfo(DumpEvent::End);
+    DeleteAllPbuffers();
     DeleteAllContexts();
     DeleteAllDrawables();
     bool detached = !DeviceHooks.processDetach || DeviceHooks.processDetach(GetCurrentThreadId());

@@ -3,6 +3,7 @@
 #include "device/device.h"
 #include "icd/contexts.h"
 #include "icd/drawables.h"
+#include "icd/pbuffers.h"
 
 // What the library keeps of an attached thread.
 struct ThreadRecord {
@@ -155,6 +156,7 @@ bool DetachThread() {
     AbandonCurrentContext();
     SetCurrentContext(nullptr);
     DropDrawablesOfThread();
+    ForgetPbuffersOfThread();
     // A thread that is older than the library may have none.
     ThreadRecord* record = FindThread(GetCurrentThreadId());
     if (!record) {
