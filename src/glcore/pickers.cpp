@@ -204,6 +204,9 @@ static void PickSamplers(TextureObject* object) {
     const int axes = object->dimension == 6 ? 2 : object->dimension;  // a cube map's faces are flat
     object->nearest = Nearest[axes - 1];
     object->linear = Linear[axes - 1];
+    if (ComparesDepth(object)) {
+        object->nearest = object->linear = SampleCompared;
+    }
     object->minFilter = FindTextureFilter(params.minFilter);
     object->magFilter = FindTextureFilter(params.magFilter);
     object->sample = IsMipmapFilter(params.minFilter)       ? SampleTextureMipmap

@@ -203,11 +203,12 @@ void ValidateHwTextures(GLContext* context) {
 // ---- Texture memory ------------------------------------------------------------------------------------------------
 
 // A border has no place in the chip's images, and a least level none in its words. Of a depth the chip sees the leading
-// bits as a colour.
+// bits as a colour, and compares nothing with it.
 static bool ChipSamples(const TextureObject* object) {
     const TextureParams& params = object->params;
     const TextureLevel& level = object->faces[0][params.baseLevel];
-    const bool asColor = level.baseFormat != GL_DEPTH_COMPONENT || params.depthTextureMode == GL_LUMINANCE;
+    const bool asColor =
+        level.baseFormat != GL_DEPTH_COMPONENT || (params.depthTextureMode == GL_LUMINANCE && !ComparesDepth(object));
     return !level.border && asColor && !(IsMipmapFilter(params.minFilter) && params.minLod > 0);
 }
 

@@ -80,6 +80,8 @@ void SampleTextureMipmap(const TextureObject*, TexelBytes*, float s, float t, fl
 // The procedure that reads a texel of a level as four bytes, by the number of the level's layout.
 using TexelFetch = decltype(TextureLevel::fetch);
 TexelFetch FindTexelFetch(int format);
+// White where a depth texture's comparison of r holds, else black.
+void CompareTexel(const TextureLevel*, const TextureObject*, int row, int column, float r, TexelBytes* texel);
 
 #define LEVEL_SAMPLER(Name) \
     void Name(const TextureObject*, const TextureLevel*, float s, float t, float r, TexelBytes*);
@@ -89,6 +91,7 @@ LEVEL_SAMPLER(SampleNearest3D)
 LEVEL_SAMPLER(SampleLinear1D)
 LEVEL_SAMPLER(SampleLinear2D)
 LEVEL_SAMPLER(SampleLinear3D)
+LEVEL_SAMPLER(SampleCompared)
 #undef LEVEL_SAMPLER
 
 #define TEXTURE_FILTER(Name) void Name(const TextureObject*, TexelBytes*, float lambda, float s, float t, float r);

@@ -2,6 +2,7 @@
 #include <algorithm>
 
 #include "glcore/glcore.h"
+#include "swrast/runs.h"
 #include "swrast/swrast.h"
 #include "texture/formats.h"
 
@@ -35,6 +36,12 @@ TexelBytes FromIndex(const TextureObject* object, uint32_t index) {
     return FromComponents(table.baseFormat, table.data + entry * uint32_t(ComponentCount(table.baseFormat)));
 }
 
+// The leading bits of a depth, as the colour that the object wants of it.
+TexelBytes FromDepth(const TextureObject* object, uint32_t depth, int bits) {
+    const auto component = uint8_t(depth >> (bits - 8));
+    return FromComponents(object->effectiveBaseFormat, &component);
+}
+
 // A field of n bits as a byte.
 template <int N> uint8_t Expand(uint32_t field) {
     return uint8_t(double(field & ((1 << N) - 1)) * (255.0f / ((1 << N) - 1)));
@@ -57,6 +64,9 @@ template <TexelFormat Format> TexelBytes Decode(const TextureObject* object, con
             return {{Expand<4>(word >> 8), Expand<4>(word >> 4), Expand<4>(word), Expand<4>(word >> 12)}};
         }
         case FormatIndex8: return FromIndex(object, *data);
+        case FormatDepth16: return FromDepth(object, Load<uint16_t>(data), 16);
+        case FormatDepth24: return FromDepth(object, Load<uint32_t>(data), 24);
+        case FormatDepth32: return FromDepth(object, Load<uint32_t>(data), 32);
         default: return FromIndex(object, Load<uint16_t>(data));
     }
 }
@@ -115,6 +125,24 @@ TexelFetch FindTexelFetch(int format) {
         case FormatDxt1: return FetchFromBlock<Dxt1>;
         case FormatDxt3: return FetchFromBlock<Dxt3>;
         case FormatDxt5: return FetchFromBlock<Dxt5>;
-        default: return Nop;  // depths
+        case FormatDepth16: return Fetch<FormatDepth16, 2>;
+        case FormatDepth24: return Fetch<FormatDepth24, 4>;
+        case FormatDepth32: return Fetch<FormatDepth32, 4>;
+        default: return Nop;
     }
+}
+
+void CompareTexel(const TextureLevel* level, const TextureObject* object, int row, int column, float r,
+                  TexelBytes* texel) {
+    const int border = level->border, bytes = level->format->bytesPerTexel;
+    const double most = double(~0u >> (32 - level->format->componentBits[6]));
+    uint32_t depth = 0;
+    if (column < -border || column >= level->width - border || row < -border || row >= level->height - border) {
+        depth = Truncate<uint32_t>(double(object->params.borderColor[0]) * most);
+    } else {
+        memcpy(&depth, level->data + ((row + border) * level->width + column + border) * bytes, size_t(bytes));
+    }
+    const auto reference = Truncate<uint32_t>(double(ClampUnit(r)) * most + 0.5);
+    const uint8_t result = Passes(object->params.compareFunc, reference, depth) ? 255 : 0;
+    *texel = FromComponents(object->effectiveBaseFormat, &result);
 }

@@ -151,6 +151,13 @@ LEVEL_SAMPLERS(1)
 LEVEL_SAMPLERS(2)
 LEVEL_SAMPLERS(3)
 
+void SampleCompared(const TextureObject* object, const TextureLevel* level, float s, float t, float r,
+                    TexelBytes* texel) {
+    const int column = Wrap(object->params.wrapS, FloorOf(s), level->innerWidth);
+    const int row = object->dimension == 1 ? 0 : Wrap(object->params.wrapT, FloorOf(t), level->innerHeight);
+    CompareTexel(level, object, row, column, r, texel);
+}
+
 void FilterNearest(const TextureObject* object, TexelBytes* texel, float, float s, float t, float r) {
     SampleLevel(object, object->nearest, object->params.baseLevel, FindPlace(object, s, t, r), texel);
 }

@@ -8,6 +8,12 @@ bool IsTextureComplete(GLContext* context, TextureObject* object);
 // The base format of an object's base level; of its colour table when the level holds indices.
 GLenum TextureBaseFormat(const GLContext* context, const TextureObject* object);
 
+// Whether its texels are depths that r is compared with.
+inline bool ComparesDepth(const TextureObject* object) {
+    return object->faces[0][0].baseFormat == GL_DEPTH_COMPONENT &&
+           object->params.compareMode == GL_COMPARE_R_TO_TEXTURE && object->dimension < 3;
+}
+
 // The last of the levels that fit together from the base level on.
 int HighestTextureLevel(const TextureObject* object);
 

@@ -154,6 +154,22 @@ const struct {
          }
          GenerateCoordinates(GL_REFLECTION_MAP, {GL_S, GL_T, GL_R}), Ring(GL_QUAD_STRIP, 60);
      }},
+    {"volume",
+     [] {
+         std::vector<uint8_t> texels;
+         for (int i = 0; i < 8 * 8 * 4; ++i) {
+             texels.insert(texels.end(), {uint8_t(i % 8 * 36), uint8_t(i / 8 % 8 * 36), uint8_t(i / 64 * 80)});
+         }
+         const auto setImage = ExtensionProc<PFNGLTEXIMAGE3DPROC>("glTexImage3D");
+         setImage(GL_TEXTURE_3D, 0, GL_RGB8, 8, 8, 4, 0, GL_RGB, GL_UNSIGNED_BYTE, texels.data());
+         glTexParameteri(GL_TEXTURE_3D, GL_TEXTURE_MIN_FILTER, GL_LINEAR), glEnable(GL_TEXTURE_3D);
+         for (GLenum wrap : {GL_TEXTURE_WRAP_S, GL_TEXTURE_WRAP_T, GL_TEXTURE_WRAP_R}) {
+             glTexParameteri(GL_TEXTURE_3D, wrap, GL_MIRRORED_REPEAT);
+         }
+         const float across[] = {0, 1, 0, 0.1f}, deep[] = {0.3f, 0, 2, 0};
+         glTexGenfv(GL_T, GL_OBJECT_PLANE, across), glTexGenfv(GL_R, GL_OBJECT_PLANE, deep);
+         GenerateCoordinates(GL_OBJECT_LINEAR, {GL_S, GL_T, GL_R}), Ring(GL_QUAD_STRIP, 60);
+     }},
     {"textured lines",
      [] { SetImage(GL_TEXTURE_2D, 32), GenerateCoordinates(GL_OBJECT_LINEAR), Ring(GL_LINE_LOOP, 60); }},
     {"textured points",
