@@ -60,6 +60,7 @@ static void DrawAgain(benchmark::State& state) {
     const GlWindow window;
     glEnable(GL_TEXTURE_2D);
     SetImage();
+    Draw();  // which brings it to the chip
     for (auto _ : Measure(state)) {
         Draw();
     }
@@ -73,6 +74,7 @@ static void BindTexture(benchmark::State& state) {
     for (GLuint name : {1, 2}) {
         glBindTexture(GL_TEXTURE_2D, name);
         SetImage();
+        Draw();
     }
     GLuint name = 1;
     for (auto _ : Measure(state, "DrawAgain")) {
