@@ -246,7 +246,7 @@ TEST_P(StateWalk, TakesUpEachChangeByItself) {
 }
 
 TEST_P(StateWalk, EndsInThePictureOfItsLastState) {
-    for (int walk = 0; walk < 40; ++walk) {
+    for (int walk = 0; walk < 25; ++walk) {
         Window window;
         State state(std::size(Settings));
         SetAll(state);

@@ -1,5 +1,6 @@
 // Textures by the chip give the colours that the processor makes of them.
 #include <algorithm>
+#include <functional>
 #include <random>
 
 #include "support/chips.h"
@@ -216,6 +217,34 @@ TEST_P(HwTextures, TellTheChipInItsOwnWords) {
     }
 }
 
+// Each change by itself, with the same texture on the same unit.
+TEST_P(HwTextures, FollowWhateverMovesTheirCoordinates) {
+    SetImage(4);
+    const float plane[] = {0, 0.5f, 0, 0.3f};
+    const std::function<void()> changes[] = {
+        [] {},
+        [] { glMatrixMode(GL_TEXTURE), glScalef(0.5f, 1, 1); },
+        [] { glTranslatef(0.3f, 0, 0); },
+        [] { glLoadIdentity(); },
+        [] { glEnable(GL_TEXTURE_GEN_S); },
+        [&] { glTexGenfv(GL_S, GL_EYE_PLANE, plane); },
+        [] { glTexGeni(GL_S, GL_TEXTURE_GEN_MODE, GL_OBJECT_LINEAR); },
+        [] { glDisable(GL_TEXTURE_GEN_S); },
+        [] { glTexParameteri(GL_TEXTURE_2D, GL_TEXTURE_WRAP_S, GL_MIRRORED_REPEAT); },
+    };
+    Picture former = {};
+    for (const auto& change : changes) {
+        change();
+        DrawQuad(1.7f);
+        const Picture changed = DrawnPicture();
+        EXPECT_FALSE(changed == former) << &change - changes;
+        EXPECT_LE(Difference(1.7f), 2) << &change - changes;
+        DrawQuad(1.7f);
+        EXPECT_TRUE(changed == DrawnPicture()) << &change - changes;  // everything was looked at meanwhile
+        former = changed;
+    }
+}
+
 // What the chip has no words for, and back.
 TEST_P(HwTextures, LeaveTheRestToTheProcessor) {
     const int byProcessor = 1000;
@@ -259,6 +288,78 @@ TEST_P(HwTextures, ShowDepthsAndCompareThem) {
             EXPECT_EQ(picture.At(i * 4 + 2, 8) != 0, Passes(function, 0x8000, depths[i])) << function << " " << i;
         }
     }
+}
+
+// How vertices with texture coordinates lie in the stream.
+class TexturedVertices : public testing::Test {
+protected:
+    // Units with images of a target each, and a triangle with them.
+    static void Draw(int units, GLenum target) {
+        const auto activate = ExtensionProc<PFNGLACTIVETEXTUREARBPROC>("glActiveTextureARB");
+        const auto setVolume = ExtensionProc<PFNGLTEXIMAGE3DPROC>("glTexImage3D");
+        const std::vector<uint32_t> texels(4 * 4 * 2, 0xFF8040C0);
+        for (int unit = 0; unit < units; ++unit) {
+            activate(GL_TEXTURE0 + GLenum(unit));
+            if (target == GL_TEXTURE_3D) {
+                setVolume(target, 0, GL_RGBA8, 4, 4, 2, 0, GL_RGBA, GL_UNSIGNED_BYTE, texels.data());
+            } else {
+                glTexImage2D(target, 0, GL_RGBA8, 4, 4, 0, GL_RGBA, GL_UNSIGNED_BYTE, texels.data());
+            }
+            glTexParameteri(target, GL_TEXTURE_MIN_FILTER, GL_NEAREST);
+            glEnable(target);
+        }
+        glBegin(GL_TRIANGLES);
+        for (int i = 0; i < 3; ++i) {
+            glVertex2i(i & 1, i >> 1);
+        }
+        glEnd();
+        glFinish();
+    }
+    static void ExpectWords(uint32_t count, std::initializer_list<std::pair<uint32_t, uint32_t>> registers) {
+        EXPECT_EQ(Sim::Register(0x8AE0) >> 20 & 63, count);
+        for (const auto& [address, value] : registers) {
+            EXPECT_EQ(Sim::Register(address), value) << std::hex << address;
+        }
+    }
+};
+
+TEST_F(TexturedVertices, BringThreeCoordinatesForAVolume) {
+    UseChip(TransformingChips[2]);
+    const TestWindow window;
+    Draw(1, GL_TEXTURE_3D);
+    ExpectWords(7, {{0x8ADC, 0x40400000}, {0x8AA8, 0x40}, {0x8AB0, 0x00986210}});
+}
+
+TEST_F(TexturedVertices, HaveRoomForFourUnitsWhenTheDriverTransforms) {
+    UseChip(TransformingChips[2]);
+    Sim::SetDriverValue("GL_Disable_TnL", 1);
+    {
+        const TestWindow window;
+        Draw(4, GL_TEXTURE_2D);
+        ExpectWords(13, {{0x8AA8, 0x1E00}, {0x8AB0, 0xC9863210}, {0x8AB4, 0x5410D}});
+    }
+    const TestWindow window({.className = "Other"});
+    glEnable(GL_COLOR_SUM_EXT);
+    Draw(4, GL_TEXTURE_3D);
+    ExpectWords(18, {{0x8AB8, 0x65}});
+}
+
+// The older chips have one q for all, in place of 1 / w.
+TEST_F(TexturedVertices, AreDividedByQ) {
+    UseChip(TransformingChips[0]);
+    const TestWindow window;
+    const float place[] = {0, 0}, coordinates[] = {1, 0.5f, 0, 2};
+    glVertexPointer(2, GL_FLOAT, 0, place);
+    glTexCoordPointer(4, GL_FLOAT, 0, coordinates);
+    glEnableClientState(GL_VERTEX_ARRAY);
+    glEnableClientState(GL_TEXTURE_COORD_ARRAY);
+    Draw(1, GL_TEXTURE_2D);
+    Sim::ClearStream();
+    glDrawArrays(GL_POINTS, 0, 1);
+    glFinish();
+    const std::vector<uint32_t> stream = Sim::Stream();
+    const uint32_t expected[] = {0x40000000, 0xFFFFFFFF, 0x3F000000, 0x3E800000};  // q / w, colour, s, t
+    EXPECT_NE(std::search(stream.begin(), stream.end(), std::begin(expected), std::end(expected)), stream.end());
 }
 
 }  // namespace
