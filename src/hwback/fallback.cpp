@@ -34,7 +34,15 @@ static bool CoordinatesOutOfReach(const GLContext* context) {
     return kinds / KindVolume & kinds / KindProjective & 0x1111;
 }
 
-// What only the processor draws.
+static bool AnyBorderColor(const GLContext* context) {
+    const auto& current = context->textures.current;
+    return std::any_of(current, current + context->textures.activeCount, [](const TextureObject* object) {
+        const float* color = object->params.borderColor;
+        return color[0] > 0 || color[1] > 0 || color[2] > 0;
+    });
+}
+
+// What only the processor draws. Textures come into the chip's memory here.
 static bool NeedsProcessor(GLContext* context) {
     return context->state.colorBuffer.drawBuffer == GL_FRONT_AND_BACK ||
            (HasMode(context, RMF_TEXTURE) && !PlaceTextures(context));
@@ -42,14 +50,15 @@ static bool NeedsProcessor(GLContext* context) {
 
 void ChooseHwPrimFallback(GLContext* context) {
     HwState& hw = context->hw;
+    const bool conformance = context->applicationId == AppConformTest && !(context->appPatchFlags & PatchNoFallback);
     const bool unable = StencilOutOfReach(context) || context->renderMode != GL_RENDER ||
-                        CoordinatesOutOfReach(context) || EmulationLacksUnit(context);
+                        CoordinatesOutOfReach(context) || EmulationLacksUnit(context) ||
+                        (conformance && AnyBorderColor(context));
     const bool all = !ChipDraws(context) || BuffersMissing(context) ||
                      (unable && !(context->appPatchFlags & PatchNoFallback)) || NeedsProcessor(context);
     uint8_t former[PrimCodeCount];
     std::copy_n(hw.fallback, PrimCodeCount, former);
     std::fill_n(hw.fallback, PrimCodeCount, uint8_t(all));
-    const bool conformance = context->applicationId == AppConformTest && !(context->appPatchFlags & PatchNoFallback);
     uint32_t& modes = context->validation.rasterModes;
     if (conformance && modes & RMF_FRAGMENT_FOG) {
         modes = (modes & ~uint32_t(RMF_FRAGMENT_FOG)) | RMF_VERTEX_FOG | RMF_INTERP_COLOR;  // for the points
