@@ -9,6 +9,7 @@
 #include "card/machine.h"
 #include "card/register_map.h"
 #include "card/renderer.h"
+#include "ddraw/video_memory.h"
 #include "device/registers.h"
 #include "os/os.h"
 
@@ -107,7 +108,14 @@ void RunCommand(const uint32_t* words, uint32_t length) {
     }
 }
 
-// Where vertices lie holds for one submission: who relies on it later draws nothing.
+// Vertices in the shared command buffer, and where they lie, hold for one submission: who relies on them later draws
+// nothing.
+void SpoilVertices() {
+    MemoryRange& range = State().readVertices;
+    memset(VideoMemory::Address(range.first), 0xFF, range.end - range.first);
+    range = {};
+}
+
 void SpoilVertexAddress() {
     RegisterWord(REG_VB_ADDR) = RegisterWord(REG_VB_COUNT) = 0xFFFFFFFF;
 }
@@ -117,21 +125,27 @@ void Run(uint32_t budget) {
     Machine& machine = State();
     const uint32_t start = machine.queueHead;
     while (machine.queueHead < machine.queueTail && machine.queueHead - start < budget) {
+        if (machine.queueHead == machine.submissionEnd) {
+            const uint32_t count = machine.queue[machine.queueHead++];
+            machine.submissionEnd = machine.queueHead + count;
+        }
         const uint32_t* words = machine.queue + machine.queueHead;
-        const uint32_t left = machine.queueTail - machine.queueHead;
-        CurrentPosition = {machine.queue, machine.queueTail, machine.queueHead};
-        const uint32_t length = CommandLength(words, left);
+        CurrentPosition = {machine.queue, machine.submissionEnd, machine.queueHead};
+        const uint32_t length = CommandLength(words, machine.submissionEnd - machine.queueHead);
         if (!length) {
             Fault("unknown or broken command word " + Hex(words[0]));
-            machine.queueHead = machine.queueTail;
-            break;
+            machine.queueHead = machine.submissionEnd;
+        } else {
+            RunCommand(words, length);
+            machine.queueHead += length;
         }
-        RunCommand(words, length);
-        machine.queueHead += length;
+        if (machine.queueHead == machine.submissionEnd) {
+            SpoilVertices();
+        }
     }
     CurrentPosition = {};
     if (machine.queueHead == machine.queueTail) {
-        machine.queueHead = machine.queueTail = machine.stagedBytes = 0;
+        machine.queueHead = machine.queueTail = machine.submissionEnd = machine.stagedBytes = 0;
         SpoilVertexAddress();
         machine.window[StatusByte] |= StatusIdle;
     }
@@ -164,7 +178,7 @@ void StageVertexData(uint32_t* words, uint32_t count) {
 }  // namespace
 
 void Submit(const uint32_t* words, uint32_t count, bool addressesAreProcess) {
-    if (!DrawingOn) {
+    if (!DrawingOn || !count) {
         return;
     }
     Lock lock;
@@ -173,13 +187,14 @@ void Submit(const uint32_t* words, uint32_t count, bool addressesAreProcess) {
         Received.erase(Received.begin(), Received.begin() + static_cast<ptrdiff_t>(Received.size() / 2));
     }
     Received.insert(Received.end(), words, words + count);
-    if (count > std::size(machine.queue) - machine.queueTail || machine.stagedBytes > sizeof machine.staging / 2) {
+    if (count >= std::size(machine.queue) - machine.queueTail || machine.stagedBytes > sizeof machine.staging / 2) {
         Run(~0u);
     }
-    if (count > std::size(machine.queue)) {
+    if (count >= std::size(machine.queue)) {
         Fault("submission of " + std::to_string(count) + " words");
         return;
     }
+    machine.queue[machine.queueTail++] = count;
     uint32_t* queued = machine.queue + machine.queueTail;
     std::copy_n(words, count, queued);
     if (addressesAreProcess) {

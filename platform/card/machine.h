@@ -9,6 +9,11 @@
 
 namespace Card {
 
+// Chip addresses from `first` to before `end`.
+struct MemoryRange {
+    uint32_t first, end;
+};
+
 struct Machine {
     // The register window as programs map it: every register stands at its own address.
     alignas(4096) uint8_t window[0x10000];
@@ -27,7 +32,9 @@ struct Machine {
     bool delayed;
     uint32_t wordsPerWait;
     uint32_t queueHead, queueTail, stagedBytes;
-    uint32_t queue[4 << 20];
+    uint32_t queue[4 << 20];   // each submission behind the number of its words
+    uint32_t submissionEnd;    // of the one that runs
+    MemoryRange readVertices;  // what it read from the shared command buffer
     uint8_t staging[16 << 20];
 
     // Between two commands that belong together.

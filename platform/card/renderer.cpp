@@ -291,6 +291,16 @@ bool HasEngine() {
     return ChipFamily() >= 1024;
 }
 
+// Surfaces may keep their vertices; those in the shared command buffer hold for one submission.
+void RememberVertices(uint32_t address, uint32_t size) {
+    const VideoMemory::Surface* block = VideoMemory::Find(address, size);
+    if (size && block && !block->caps) {
+        MemoryRange& range = State().readVertices;
+        range = range.end ? MemoryRange{std::min(range.first, address), std::max(range.end, address + size)}
+                          : MemoryRange{address, address + size};
+    }
+}
+
 // The vertex data in memory, or null with the fault reported.
 const uint32_t* BufferedVertices(uint64_t bytes) {
     const uint32_t address = RegisterWord(REG_VB_ADDR);
@@ -299,6 +309,7 @@ const uint32_t* BufferedVertices(uint64_t bytes) {
         Fault(std::to_string(bytes) + " bytes of vertices at " + Hex(address) + " are not in AGP memory");
         return nullptr;
     }
+    RememberVertices(address, static_cast<uint32_t>(bytes));
     return reinterpret_cast<const uint32_t*>(data);
 }
 
