@@ -24,6 +24,8 @@ namespace {
 std::vector<uint32_t>& Received = *new std::vector<uint32_t>;
 constexpr size_t ReceivedLimit = 4 << 20;
 
+bool RegistersKept = false;
+
 // Written to REG_SYNC: clears the coarse depth, and the depth surface when its value was given.
 constexpr uint32_t FastDepthClear = 0x80000005;
 
@@ -50,7 +52,7 @@ void WriteRegister(uint32_t address, uint32_t value) {
         return;
     }
     Machine& machine = State();
-    RegisterWord(address) = value;
+    RegisterWord(address) = machine.written[address / 4] = value;
     switch (address) {
         case REG_VB_KICK:
             machine.indicesFollow = value & 1;
@@ -108,16 +110,18 @@ void RunCommand(const uint32_t* words, uint32_t length) {
     }
 }
 
-// Vertices in the shared command buffer, and where they lie, hold for one submission: who relies on them later draws
-// nothing.
+// Others may use the engine after each submission: who relies on registers or on vertices in the shared command buffer
+// from before gets a fault or a wrong picture.
 void SpoilVertices() {
     MemoryRange& range = State().readVertices;
     memset(VideoMemory::Address(range.first), 0xFF, range.end - range.first);
     range = {};
 }
 
-void SpoilVertexAddress() {
-    RegisterWord(REG_VB_ADDR) = RegisterWord(REG_VB_COUNT) = 0xFFFFFFFF;
+void SpoilRegisters() {
+    if (!RegistersKept) {
+        memset(State().window + RegisterStart, 0xFF, RegisterEnd - RegisterStart);
+    }
 }
 
 // Runs whole commands until `budget` words are through or the queue is empty.
@@ -146,7 +150,7 @@ void Run(uint32_t budget) {
     CurrentPosition = {};
     if (machine.queueHead == machine.queueTail) {
         machine.queueHead = machine.queueTail = machine.submissionEnd = machine.stagedBytes = 0;
-        SpoilVertexAddress();
+        SpoilRegisters();
         machine.window[StatusByte] |= StatusIdle;
     }
 }
@@ -245,9 +249,13 @@ void Sim::ClearStream() {
 }
 
 uint32_t Sim::Register(uint32_t address) {
-    return Card::RegisterWord(address & 0xFFFC);
+    return Card::State().written[(address & 0xFFFC) / 4];
 }
 
 void Sim::SetEngineDrawing(bool on) {
     Card::DrawingOn = on;
+}
+
+void Sim::KeepRegisters() {
+    Card::RegistersKept = true;
 }

@@ -18,6 +18,8 @@ struct Machine {
     // The register window as programs map it: every register stands at its own address.
     alignas(4096) uint8_t window[0x10000];
 
+    uint32_t written[0x4000];  // what was written to each register last
+
     Os::MachineLock lock;
     bool ready;
 

@@ -141,10 +141,12 @@ void SetShareWords(uint32_t first, uint32_t second);
 void SetEngineDelayed(int words);
 void FinishEngine();
 
-// The words that the engine received since the last ClearStream, and the registers as they stand.
+// The words that the engine received since the last ClearStream, and what was written to a register last.
 std::vector<uint32_t> Stream();
 void ClearStream();
 uint32_t Register(uint32_t address);
+// The engine spoils its registers after each submission, as if others had used it. Not so for this process.
+void KeepRegisters();
 // Switches the engine's drawing off for benchmarks; words are then taken and forgotten.
 void SetEngineDrawing(bool on);
 

@@ -72,6 +72,7 @@ IDirectDraw7* DirectDraw;
 
 struct DirectDrawTest : testing::Test {
     DirectDrawTest() {
+        Sim::KeepRegisters();
         DirectDrawCreateEx(nullptr, reinterpret_cast<void**>(&DirectDraw), IID_IDirectDraw7, nullptr);
         DirectDraw->SetCooperativeLevel(nullptr, DDSCL_NORMAL);
     }
@@ -209,6 +210,7 @@ TEST(DisplayDriver, MapsTheRegisterWindowAndTheCommandBuffer) {
     EXPECT_EQ(Escape({18, 0, 0, 0, AddressOf(memory + 64), 0})[5], buffer[5] + 64);
     EXPECT_FALSE(MapRange(buffer[5] + 16, buffer[6]));
 
+    Sim::KeepRegisters();
     Words().Set(0x8B64, 63).Send();
     uint32_t value;
     memcpy(&value, window + 0x8B64, 4);
