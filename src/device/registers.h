@@ -25,7 +25,9 @@ enum Register : uint32_t {
     REG_VTX_SIZE = 0x8AE0,  // dwords of a vertex in bits 20 to 25, AGP request in 28 on, count in the low 20
     REG_VTX_SIZE1 = 0x8AE4,
     REG_PRIM_SETUP = 0x8AE8,
-    REG_STEREO = 0x8AEC,  // function, scale, offset
+    REG_STEREO = 0x8AEC,  // function; then how far two images lie apart
+    REG_STEREO_SCALE = 0x8AF0,
+    REG_STEREO_OFFSET = 0x8AF4,
     REG_ENABLE0 = 0x8B00,
     REG_ENABLE1 = 0x8B04,
     REG_DEPTH = 0x8B08,       // pitch / 4, function, format

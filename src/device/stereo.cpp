@@ -228,17 +228,15 @@ void SetUpEngineStereo(GLContext* context) {
 
 static void ReadSeeThrough(HKEY key) {
     const uint32_t mode = ReadRegistryDword(key, "Vyn.3D.SeeThrough");
-    const bool was = StereoFlags & StereoSeeThrough;
-    StereoFlags &= ~(StereoSeeThrough1 | StereoSeeThrough2);
+    StereoFlags &= ~(StereoTranslucent | StereoWireframe);
     if (mode == 1 || mode == 2) {
-        StereoFlags |= StereoSeeThrough | (mode == 1 ? StereoSeeThrough1 : StereoSeeThrough2);
-    } else if (was) {
-        StereoFlags |= StereoSeeThroughEnded;
+        StereoFlags |= StereoSeeThrough | (mode == 1 ? StereoTranslucent : StereoWireframe);
     }
 }
 
 static void TakeUpSettings(DrawableRecord* drawable, GLContext* context, HKEY key) {
     ReadSeeThrough(key);
+    MarkDirty(context, DIRTY_GENERIC);
     Visual& visual = context->visual;
     auto read = [key](const char* name) {
         const uint32_t value = ReadRegistryDword(key, name);

@@ -9,12 +9,11 @@ enum ShareBits : uint32_t {  // of the first shared word
     ShareOwnsScreen = 4,  // the process flips, and can show stereo
 };
 
-enum StereoFlag : uint32_t {  // of StereoFlags
-    StereoSeeThrough = 1u << 5,
-    StereoSeeThrough2 = 1u << 6,
-    StereoSeeThrough1 = 1u << 7,
+enum StereoFlag : uint32_t {     // of StereoFlags
+    StereoSeeThrough = 1u << 5,  // one of the next two was asked for
+    StereoWireframe = 1u << 6,
+    StereoTranslucent = 1u << 7,
     StereoClearAll = 1u << 8,  // the next colour clear leaves nothing of the old image
-    StereoSeeThroughEnded = 1u << 11,
 };
 
 // Decides whether a window owns the screen from now on. The primary surface isn't in use.

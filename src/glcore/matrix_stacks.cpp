@@ -68,8 +68,8 @@ static void ProjectionChanged(GLContext* context) {
     matrices.projection.top->projectionSequence = ++matrices.lastProjectionSequence;
     CombineWithProjection(context);
     const bool isParallel = matrices.projection.top->matrix.m[11] == 0;
-    if (isParallel != matrices.isParallel && context->state.enable.bits & EnableFog) {
-        MarkDirty(context, DIRTY_FOG);  // the kind of fog depends on it
+    if (isParallel != matrices.isParallel && (context->state.enable.bits & EnableFog || context->device.stereoOn)) {
+        MarkDirty(context, DIRTY_FOG);  // the kind of fog depends on it, and the second eye's view
     }
     matrices.isParallel = isParallel;
     context->hw.tnlDirtyBits |= TnlDirtyProjection;

@@ -66,10 +66,11 @@ void APIENTRY ExecBlendColorEXT(GLclampf red, GLclampf green, GLclampf blue, GLc
     float unit[4];
     ClampColorUnit(unit, color);
     ScaleColor(context, state.blendColor, unit);
-    state.packedBlendColor = 0;
+    state.requestedBlendColor = 0;
     for (float channel : unit) {
-        state.packedBlendColor = state.packedBlendColor << 8 | Truncate<uint8_t>(channel * 255.0f);
+        state.requestedBlendColor = state.requestedBlendColor << 8 | Truncate<uint8_t>(channel * 255.0f);
     }
+    state.packedBlendColor = state.requestedBlendColor;
     MarkDirty(context, DIRTY_BLEND);
 }
 

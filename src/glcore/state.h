@@ -156,7 +156,8 @@ struct ColorBufferState {
     GLenum blendSource, blendDestination;                    // in use
     GLenum requestedBlendSource, requestedBlendDestination;  // as the application set them
     float blendColor[4];                                     // in colour-buffer units
-    uint32_t packedBlendColor;                               // 0xRRGGBBAA
+    uint32_t packedBlendColor;                               // in use, as 0xRRGGBBAA
+    uint32_t requestedBlendColor;                            // the same as the application set it
     GLenum blendEquation;
     GLenum logicOp;
     float clearColor[4];

@@ -62,6 +62,7 @@ void ValidateHwState(GLContext* context) {
     ValidationState& validation = context->validation;
     hw.tnlDirtyBits |= validation.dirtyGroups;
     if (validation.dirtyGroups & ~uint32_t(DIRTY_TRANSFORM)) {
+        ValidateHwStereoState(context);
         ChooseTransform(context);
     }
     if (validation.dirtyGroups & DIRTY_TRANSFORM) {

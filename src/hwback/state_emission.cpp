@@ -211,7 +211,7 @@ void EmitFullHwState(GLContext* context) {
     if (hw.built[REG_ENABLE1] & ENABLE1_LINE_STIPPLE) {
         Send(context, REG_LINE_STIPPLE);
     }
-    if (context->device.stereoOn) {
+    if (UsesStereoShift(context)) {
         SendRange(context, REG_STEREO, 3);
     }
     SendFog(context);

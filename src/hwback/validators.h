@@ -26,6 +26,9 @@ int BuildTextureStages(GLContext* context);  // answers how many
 // The register of a word of a combiner stage; family 1024 has two words, family 2048 four.
 uint32_t StageRegister(int stage, int word);
 
+void ValidateHwStereoState(GLContext* context);
+// Whether the words that shift two images against each other count now.
+bool UsesStereoShift(const GLContext* context);
 void PickDrawBufferProcsHw(GLContext* context);
 void ValidateHwDepthState(GLContext* context);
 void ValidateHwBlendState(GLContext* context);

@@ -248,14 +248,61 @@ TEST_F(FlipTest, TakesUpChangedStereoSettings) {
     Sim::SetDriverValue("StereoMode", 1);
     TestWindow window(WholeScreen);
     Draw(window, 1, 0);
+    glMatrixMode(GL_PROJECTION);
+    glFrustum(-1, 1, -1, 1, 1, 10);
     Sim::SetDriverValue("SScale", 3);
     Sim::SetDriverValue("SeeThrough", 1);
     Sim::SetShareWords(settingsChanged | ownsScreen, stereoShown);
     Draw(window, 1, 0);
+    glRectf(-1, -1, 1, 1);
     glFinish();
     EXPECT_EQ(Sim::Register(stereoScale), three);
+    glLoadIdentity();  // all lies at one distance
+    glRectf(-1, -1, 1, 1);
+    glFinish();
+    EXPECT_EQ(Sim::Register(stereoScale), 0u);
+    SwapBuffers(window.dc);
     SwapBuffers(window.dc);  // every frame starts from black now
     EXPECT_EQ(Sim::ScreenPixel(500, 500), 0u);
+}
+
+// The stereo display tool lets a scene shine through, or shows its outlines; the application's own state comes back.
+TEST_F(FlipTest, ShowsWhatLiesBehind) {
+    constexpr uint32_t settingsChanged = 2, ownsScreen = 4, stereoShown = 1 << 5;
+    Sim::SetChip(7);
+    Sim::SetDriverValue("StereoMode", 1);
+    TestWindow window(WholeScreen);
+    glEnable(GL_DEPTH_TEST);
+    const auto drawTwo = [&] {  // a green square behind a red one
+        glClear(GL_COLOR_BUFFER_BIT | GL_DEPTH_BUFFER_BIT);
+        for (const float depth : {-0.5f, 0.5f}) {
+            glColor3f(depth<0, depth> 0, 0);
+            glBegin(GL_QUADS);
+            glVertex3f(-0.5f, -0.5f, depth);
+            glVertex3f(0.5f, -0.5f, depth);
+            glVertex3f(0.5f, 0.5f, depth);
+            glVertex3f(-0.5f, 0.5f, depth);
+            glEnd();
+        }
+        SwapBuffers(window.dc);
+        return Sim::ScreenPixel(500, 500);
+    };
+    const auto ask = [&](DWORD view) {
+        Sim::SetDriverValue("SeeThrough", view);
+        Sim::SetShareWords(settingsChanged | ownsScreen, stereoShown);
+        drawTwo();
+    };
+    EXPECT_EQ(drawTwo(), 0xFF0000u);
+    ask(1);
+    const uint32_t both = drawTwo();
+    EXPECT_GT(both >> 16, 0x20u);
+    EXPECT_GT(both >> 8 & 0xFF, 0x80u);
+    EXPECT_EQ(glIsEnabled(GL_DEPTH_TEST), GL_TRUE);
+    EXPECT_EQ(glIsEnabled(GL_BLEND), GL_FALSE);
+    ask(2);
+    EXPECT_EQ(drawTwo(), 0u);
+    ask(0);
+    EXPECT_EQ(drawTwo(), 0xFF0000u);
 }
 
 }  // namespace
