@@ -410,9 +410,17 @@ static uint32_t CoarseDepth(const GLContext* context, double depth, uint32_t sto
                : Truncate<uint32_t>(depth * 4294967296.0) & 0xFFFF0000;
 }
 
+// Since the last submission others may have pointed the engine at buffers of theirs.
+static void TellOwnBuffers(GLContext* context) {
+    if (context->device.fullStateRequest) {
+        EmitFullHwState(context);
+    }
+}
+
 // Resets the whole coarse depth buffer, through registers alone.
 static void HwClearCoarseZ(GLContext* context, uint32_t coarse, uint32_t stored) {
     PrepareOperation(context);
+    TellOwnBuffers(context);
     RegisterImage& image = context->hw.built;
     uint32_t& extent = image[REG_COARSE_Z + 12];
     extent = (extent & 0xFFFF) | coarse;
@@ -490,9 +498,7 @@ void PrepareHwClear(GLContext* context) {
     if (device.fsaaOn) {
         FsaaExpandForHw(context);
     }
-    if (device.fullStateRequest) {
-        EmitFullHwState(context);
-    }
+    TellOwnBuffers(context);
 }
 
 GLbitfield ClearPackedDepthStencil(GLContext* context, GLbitfield mask) {
