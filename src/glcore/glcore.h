@@ -55,6 +55,12 @@ inline bool HasMode(const GLContext* context, uint32_t modes) {
     return context->validation.rasterModes & modes;
 }
 
+// Whether each point has the size that its vertex program gave it.
+inline bool ProgramSizesPoints(const GLContext* context) {
+    constexpr uint32_t both = EnableVertexProgram | EnableProgramPointSize;
+    return (context->state.enable.bits & both) == both;
+}
+
 // The colour buffers that glDrawBuffer names, as BufferMask.
 inline uint32_t DrawnBuffers(const GLContext* context) {
     const GLenum drawn = context->state.colorBuffer.drawBuffer;

@@ -92,10 +92,11 @@ static PointProc FindPointProc(const GLContext* context) {
     if (context->renderMode == GL_SELECT) {
         return SelectPoint;
     }
+    if (ProgramSizesPoints(context)) {
+        return SwRenderPointAntialiasedVertexSize;
+    }
     if (context->state.enable.bits & EnablePointSmooth) {
-        constexpr uint32_t programSize = EnableVertexProgram | EnableProgramPointSize;
-        const bool sized = (context->state.enable.bits & programSize) == programSize;
-        return sized ? SwRenderPointAntialiasedVertexSize : SwRenderPointAntialiased;
+        return SwRenderPointAntialiased;
     }
     const bool fog = FindFogMethod(context) != FogMethod::None;
     if (HasMode(context, RMF_TEXTURE)) {

@@ -89,7 +89,8 @@ static uint32_t BuildRasterModes(const GLContext* context) {
     if (enables & EnableStencilTest && context->visual.hasStencil) {
         modes |= RMF_STENCIL;
     }
-    if (enables & EnableLighting && context->state.lighting.model.twoSide) {
+    if (enables & EnableVertexProgram ? enables & EnableProgramTwoSide
+                                      : enables & EnableLighting && context->state.lighting.model.twoSide) {
         modes |= RMF_TWO_SIDED;
     }
     if (enables & EnableFog) {

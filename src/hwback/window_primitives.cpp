@@ -60,11 +60,18 @@ static void DrawQuad(GLContext* context, Vertex (&v)[4]) {
     DrawTriangle(context, &v[0], &v[2], &v[4 - second]);
 }
 
-static void DrawLargePoint(GLContext* context, Vertex* a) {
-    const float half = float(context->state.point.integerSize) * 0.5f;
+static void DrawSquare(GLContext* context, Vertex* a, float size) {
+    const float half = size * 0.5f;
     Vertex corners[4] = {MovedBy(a, -half, -half), MovedBy(a, half, -half), MovedBy(a, half, half),
                          MovedBy(a, -half, half)};
     DrawQuad(context, corners);
+}
+
+static void DrawLargePoint(GLContext* context, Vertex* a) {
+    DrawSquare(context, a, float(context->state.point.integerSize));
+}
+static void DrawPointOfProgram(GLContext* context, Vertex* a) {
+    DrawSquare(context, a, a->pointSize);
 }
 
 static void DrawWideLine(GLContext* context, Vertex* a, Vertex* b) {
@@ -145,10 +152,11 @@ static void DrawTrianglePoints(GLContext* context, Vertex* a, Vertex* b, Vertex*
 // ---- Choice --------------------------------------------------------------------------------------------------------
 
 PointProc ChooseWindowPoint(GLContext* context) {
-    const bool large = ChipFamily < 2048 && context->state.point.integerSize != 1;
+    const bool byProgram = ProgramSizesPoints(context);
+    const bool large = byProgram || (ChipFamily < 2048 && context->state.point.integerSize != 1);
     context->hw.primCodes[ClassPoints] = large ? PrimTriangles : PrimPoints;
     context->raster.procs.trianglePoints = DrawTrianglePoints;
-    return large ? DrawLargePoint : DrawPoint;
+    return byProgram ? DrawPointOfProgram : large ? DrawLargePoint : DrawPoint;
 }
 
 LineProc ChooseWindowLine(GLContext* context) {

@@ -169,9 +169,8 @@ static void StoreResults(GLContext* context, const ProgramObject& program, Verte
     if (isWritten(ResultFogCoord)) {
         vertex->fogCoord = results[ResultFogCoord][0];
     }
-    if (context->programs.pointSizeOn) {
-        vertex->pointSize = results[ResultPointSize][0];
-    }
+    const float* sizes = context->limits.pointSizeRange;
+    vertex->pointSize = std::clamp(results[ResultPointSize][0], sizes[0], sizes[1]);
     if (program.positionInvariant) {
         const Matrix& combined = context->matrices.modelView.top->combined;
         combined.transform4(vertex->clip, vertex->object, &combined);

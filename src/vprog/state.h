@@ -33,6 +33,5 @@ struct ProgramState {
     int32_t errorPosition;  // of the last load; -1: none
     const char* errorString;
     NameTable* names;
-    bool pointSizeOn;  // a program gives the size of points
     float registers[ProgramRegisterCount][4];
 };

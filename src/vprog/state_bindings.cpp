@@ -202,7 +202,6 @@ static void ReadState(GLContext* context, const ProgramBinding& binding, float o
 void ValidateVertexProgram(GLContext* context) {
     const uint32_t enables = context->state.enable.bits;
     const bool on = enables & EnableVertexProgram;
-    context->programs.pointSizeOn = on && enables & EnableProgramPointSize;
     InstallRasterPosProcs(context, on);
     if (!on) {
         return;
