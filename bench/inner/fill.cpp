@@ -1,9 +1,9 @@
-// Squares of 512 x 512 pixels and short lines drawn by the processor, beside memset of the same pixels.
-#include <benchmark/benchmark.h>
-
+// What a pixel costs where the processor draws: in squares of 512 x 512 and in short lines, beside memset of the same
+// square.
 #include <cstring>
 #include <memory>
 
+#include "../measure.h"
 #include "glcore/glcore.h"
 #include "swrast/swrast.h"
 
@@ -13,13 +13,12 @@ alignas(64) static uint32_t Pixels[Size * Pitch], Depths[Size * Pitch];
 static void Memset(benchmark::State& state) {
     size_t bytes = Size * sizeof *Pixels;
     benchmark::DoNotOptimize(bytes);  // the library's memset, not an inlined one
-    for (auto _ : state) {
+    for (auto _ : Measure(state, "", Size * Size)) {
         for (int y = 0; y < Size; ++y) {
             memset(Pixels + y * Pitch, 0x55, bytes);
         }
         benchmark::ClobberMemory();
     }
-    state.SetItemsProcessed(state.iterations() * Size * Size);
 }
 BENCHMARK(Memset);
 
@@ -91,29 +90,30 @@ static void DrawSquare(benchmark::State& state, uint32_t modes) {
         corner.colors = &corner.frontColor;
     }
     canvas->context.geometry.provoking = &corners[1];
-    for (auto _ : state) {
+    for (auto _ : Measure(state, "Memset", Size * Size)) {
         SwFillTriangle(&canvas->context, &corners[0], &corners[1], &corners[2]);
         SwFillTriangle(&canvas->context, &corners[1], &corners[2], &corners[3]);
         benchmark::ClobberMemory();
     }
-    state.SetItemsProcessed(state.iterations() * Size * Size);
 }
 BENCHMARK_CAPTURE(DrawSquare, Flat, 0);
 BENCHMARK_CAPTURE(DrawSquare, Smooth, RMF_SMOOTH | RMF_INTERP_COLOR);
 BENCHMARK_CAPTURE(DrawSquare, SmoothWithDepth, RMF_SMOOTH | RMF_INTERP_COLOR | RMF_DEPTH | RMF_DEPTH_VALUES);
 BENCHMARK_CAPTURE(DrawSquare, Blended, RMF_BLEND);
 
-static void DrawShortLine(benchmark::State& state) {
+static void DrawShortLines(benchmark::State& state) {
+    constexpr int lines = 1000, pixels = 8;
     const auto canvas = std::make_unique<Canvas>(RMF_SMOOTH | RMF_INTERP_COLOR);
     Vertex ends[] = {At(100, 100, 0), At(108, 105, 200)};
     for (Vertex& end : ends) {
         end.colors = &end.frontColor;
     }
-    for (auto _ : state) {
-        SwRenderLine(&canvas->context, &ends[0], &ends[1]);
+    for (auto _ : Measure(state, "Memset", lines * pixels)) {
+        for (int i = 0; i < lines; ++i) {
+            SwRenderLine(&canvas->context, &ends[0], &ends[1]);
+        }
     }
-    state.SetItemsProcessed(state.iterations() * 8);
 }
-BENCHMARK(DrawShortLine);
+BENCHMARK(DrawShortLines);
 
 BENCHMARK_MAIN();

@@ -67,7 +67,26 @@ static GLenum LogicOpInUse(const GLContext* context) {
     return context->validation.rasterModes & RMF_LOGIC_OP ? context->state.colorBuffer.logicOp : GLenum(GL_COPY);
 }
 
-// Fragments that the pixels have a say in.
+// Fragments that blend with the pixels and then replace them.
+template <int Bytes>
+static void StoreBlended(SwColorBuffer* buffer, int x, int y, int count, const float (*colors)[4]) {
+    const GLContext* context = buffer->context;
+    const DitherRow dither(context, x, y);
+    uint8_t* at = PixelAddress(context, *buffer, x, y);
+    float pixels[MaxBlendRun][4], blended[MaxBlendRun][4];
+    for (; count > 0; count -= MaxBlendRun, colors += MaxBlendRun) {
+        const int part = std::min(count, MaxBlendRun);
+        for (int i = 0; i < part; ++i) {
+            QuadOf(pixels[i]) = UnpackPixel<Bytes>(*buffer, LoadPixel<Bytes>(at + i * Bytes));
+        }
+        context->raster.procs.blend(context, colors, pixels, blended, part);
+        for (int i = 0; i < part; ++i, at += Bytes) {
+            StorePixel<Bytes>(at, PackPixel<Bytes>(*buffer, blended[i], dither[i]));
+        }
+    }
+}
+
+// Fragments of which only some bits change, or come together with the pixel's.
 template <int Bytes>
 static void StoreCombining(SwColorBuffer* buffer, int x, int y, int count, const float (*colors)[4]) {
     const GLContext* context = buffer->context;
@@ -191,11 +210,13 @@ template <auto Store, auto Fetch> static void Install(SwColorBuffer* buffer) {
 }
 
 template <int Bytes> static void PickPixelProcs(const GLContext* context, SwColorBuffer* buffer) {
-    const bool combines = context->validation.rasterModes & (RMF_BLEND | RMF_LOGIC_OP) || buffer->keepMask;
+    const uint32_t modes = context->validation.rasterModes;
     if (!context->visual.rgba) {
         Install<StoreIndices<Bytes>, FetchIndices<Bytes>>(buffer);
-    } else if (combines) {
+    } else if (modes & RMF_LOGIC_OP || buffer->keepMask) {
         Install<StoreCombining<Bytes>, FetchColors<Bytes>>(buffer);
+    } else if (modes & RMF_BLEND) {
+        Install<StoreBlended<Bytes>, FetchColors<Bytes>>(buffer);
     } else {
         Install<StoreReplacing<Bytes>, FetchColors<Bytes>>(buffer);
     }

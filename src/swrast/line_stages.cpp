@@ -170,14 +170,28 @@ template <class Word> struct RGB {
     }
 };
 
+// A line's cursor that keeps to the pixels of a buffer.
+struct PixelCursor : LineCursor {
+    uint8_t* pixel;
+    int32_t pixelStep[2];
+
+    PixelCursor(const GLContext* context, const SwColorBuffer& buffer)
+        : LineCursor(context), pixel(PixelAddress(context, buffer, x, y)) {
+        for (int carry = 0; carry < 2; ++carry) {
+            pixelStep[carry] = ByteStep(buffer, line.xStep[carry], line.yStep[carry]);
+        }
+    }
+    void Step() { pixel += pixelStep[LineCursor::Step()]; }
+};
+
 enum class Shading { Varies, Flat, Dithered };
 
 // For fragments that replace whole pixels.
 template <class Format, Shading Kind, bool Masked> static bool StoreDirect(GLContext* context) {
     const SpanState& span = context->raster.span;
-    const SwColorBuffer& buffer = *span.colorBuffer;
+    const SwColorBuffer buffer = *span.colorBuffer;  // a copy, which the pixels can't change
     auto pixel = Format::Pack(buffer, span.fragmentColors[0], 0);
-    LineCursor at(context);
+    PixelCursor at(context, buffer);
     for (int i = 0; i < span.length; ++i, at.Step()) {
         if (Masked && !IsLive(span, i)) {
             continue;
@@ -186,7 +200,7 @@ template <class Format, Shading Kind, bool Masked> static bool StoreDirect(GLCon
             const float dither = Kind == Shading::Dithered ? DitherOffset(at.x, at.y) : 0;
             pixel = Format::Pack(buffer, span.fragmentColors[i], dither);
         }
-        memcpy(PixelAddress(context, buffer, at.x, at.y), &pixel, sizeof pixel);
+        memcpy(at.pixel, &pixel, sizeof pixel);
     }
     return false;
 }
