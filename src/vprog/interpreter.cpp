@@ -53,15 +53,22 @@ static float SelectComponent(const float value[4], ComponentSelector selector) {
                                       : -1;
 }
 
-static Value Fetch(const ProgramOperand& operand, const float (*registers)[4]) {
+[[gnu::noinline]] static Value FetchUnusual(const ProgramOperand& operand, const float (*registers)[4]) {
     const float* value = registers[operand.relative ? RelativeRegister(operand, registers) : operand.reg];
     const ComponentSelector* from = operand.components;
     const double sign = operand.negate ? -1 : 1;
-    if (operand.extended) {
-        return {SelectComponent(value, from[0]) * sign, SelectComponent(value, from[1]) * sign,
-                SelectComponent(value, from[2]) * sign, SelectComponent(value, from[3]) * sign};
+    return {SelectComponent(value, from[0]) * sign, SelectComponent(value, from[1]) * sign,
+            SelectComponent(value, from[2]) * sign, SelectComponent(value, from[3]) * sign};
+}
+
+// Inline, so that an instruction reads only the components that it uses.
+[[gnu::always_inline]] static inline Value Fetch(const ProgramOperand& operand, const float (*registers)[4]) {
+    if (operand.unusual) {
+        return FetchUnusual(operand, registers);
     }
-    return {value[from[0]] * sign, value[from[1]] * sign, value[from[2]] * sign, value[from[3]] * sign};
+    const float* value = registers[operand.reg];
+    const ComponentSelector* from = operand.components;
+    return {value[from[0]], value[from[1]], value[from[2]], value[from[3]]};
 }
 
 static void Store(const ProgramInstruction& instruction, float (*registers)[4], const Value& result) {

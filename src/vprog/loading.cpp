@@ -114,10 +114,11 @@ static ProgramOperand TranslateOperand(const ParsedOperand& parsed) {
     ProgramOperand operand = {.reg = RegisterOf(element ? variable.elements[parsed.index] : variable.binding),
                               .negate = parsed.negate,
                               .relative = parsed.relative,
+                              .unusual = parsed.negate || parsed.relative,
                               .offset = int8_t(parsed.relative ? parsed.index : 0)};
     for (int i = 0; i < 4; ++i) {
         operand.components[i] = parsed.components[i];
-        operand.extended |= parsed.components[i] > SelectW;
+        operand.unusual |= parsed.components[i] > SelectW;
     }
     return operand;
 }

@@ -134,7 +134,7 @@ struct ProgramOperand {
     uint8_t reg;  // when relative, that of the array's first element
     bool negate;
     bool relative;  // to the address register
-    bool extended;  // some selector is more than a component
+    bool unusual;   // negated, relative, or with a selector that is more than a component
     int8_t offset;  // when relative
     ComponentSelector components[4];
 };
