@@ -1,0 +1,205 @@
+// Chips without a transform unit: the driver gives them vertices in window coordinates.
+#include <algorithm>
+#include <array>
+#include <bit>
+#include <cmath>
+#include <cstring>
+#include <functional>
+
+#include "support/chips.h"
+
+#include <GL/glext.h>
+
+namespace {
+
+using Words = std::vector<uint32_t>;
+constexpr Chip NoTransform = {"DriverTransforms", 11, 0x40, false};
+
+// The vertices of the only packet in the stream.
+Words DrawnVertices(const std::function<void()>& draw) {
+    glFlush();
+    Sim::ClearStream();
+    draw();
+    glFlush();
+    const Words stream = Sim::Stream();
+    const auto packet = std::find(stream.begin(), stream.end(), 0xB68A0000);
+    if (stream.end() - packet < 2) {
+        return {};
+    }
+    return {packet + 2, packet + 2 + (packet[1] & 0xFFFFF)};
+}
+
+uint32_t Word(float value) {
+    uint32_t word;
+    memcpy(&word, &value, sizeof word);
+    return word;
+}
+
+void Triangle(float z) {
+    glBegin(GL_TRIANGLES);
+    glColor3f(1, 0.5f, 0);
+    glVertex3f(0, 0, z);
+    glColor3f(0, 0, 1);
+    glVertex3f(0.5f, 0, z);
+    glColor3f(0, 1, 0);
+    glVertex3f(0, 0.5f, z);
+    glEnd();
+}
+
+TEST(DriverVertices, HaveThePlaceAndWhatTheStateNeeds) {
+    UseChip(NoTransform);
+    TestWindow window({.client = {0, 0, 64, 64}});
+    Words words = DrawnVertices([] { Triangle(0); });
+    ASSERT_EQ(words.size(), 15u);
+    const Words first(words.begin() + 2, words.begin() + 5);
+    EXPECT_NEAR(std::bit_cast<float>(words[0]), 31.5f, 0.001);
+    EXPECT_NEAR(std::bit_cast<float>(words[1]), 31.5f, 0.001);
+    EXPECT_EQ(first, (Words{Word(0.5f), Word(1), 0xFFFF7F00}));
+    EXPECT_EQ(Sim::Register(0x8AE0) & 0x0FF00000, 0x00500000u);
+    EXPECT_EQ(Sim::Register(0x8AAC), 0x1Fu);
+    EXPECT_EQ(Sim::Register(0x8AB0), 0x00063210u);
+
+    glShadeModel(GL_FLAT);
+    words = DrawnVertices([] { Triangle(0); });
+    ASSERT_EQ(words.size(), 15u);
+    for (size_t vertex = 0; vertex < 3; ++vertex) {
+        EXPECT_EQ(words[vertex * 5 + 4], 0xFF00FF00) << vertex;
+    }
+
+    glShadeModel(GL_SMOOTH);
+    glFogi(GL_FOG_MODE, GL_LINEAR);
+    glFogf(GL_FOG_START, 0);
+    glFogf(GL_FOG_END, 1);
+    glEnable(GL_FOG);
+    words = DrawnVertices([] { Triangle(-0.5f); });
+    ASSERT_EQ(words.size(), 18u);
+    EXPECT_EQ(words[5], 0x7F000000u);
+}
+
+// By chips that transform, by the driver for a chip, and by the processor, which alone draws to both buffers at once.
+const struct Road {
+    const char* name;
+    int chip;
+    GLenum buffer;
+} Roads[] = {
+    {"Older", 7, GL_BACK}, {"Newer", 16, GL_BACK}, {"Driver", 11, GL_BACK}, {"Processor", 7, GL_FRONT_AND_BACK}};
+
+class Shapes : public testing::TestWithParam<Road> {
+protected:
+    Shapes() { Sim::SetChip(GetParam().chip, 0x40); }
+    static Picture DrawAnew(const std::function<void()>& draw) {
+        glClear(GL_COLOR_BUFFER_BIT);
+        glDrawBuffer(GetParam().buffer);
+        draw();
+        return DrawnPicture();
+    }
+};
+
+TEST_P(Shapes, AreClippedToTheWindowAndToPlanes) {
+    TestWindow window({.client = {0, 0, 100, 100}});
+    const auto draw = [] {
+        glBegin(GL_TRIANGLES);
+        glVertex2f(-1, -1);
+        glVertex2f(3, -1);
+        glVertex2f(-1, 3);
+        glEnd();
+    };
+    EXPECT_EQ(DrawAnew(draw).Count(0xFFFFFF), 100 * 100);
+    constexpr double right[] = {1, 0, 0, 0};
+    glClipPlane(GL_CLIP_PLANE0, right);
+    glEnable(GL_CLIP_PLANE0);
+    const Picture half = DrawAnew(draw);
+    EXPECT_EQ(half.Count(0xFFFFFF), 100 * 50);
+    EXPECT_EQ(half.At(50, 99), 0xFFFFFFu);
+    EXPECT_EQ(half.At(49, 0), 0u);
+}
+
+TEST_P(Shapes, PointsAndLinesHaveTheirWidth) {
+    TestWindow window({.client = {0, 0, 100, 100}});
+    glMatrixMode(GL_PROJECTION);
+    glOrtho(0, 100, 0, 100, -1, 1);
+    glPointSize(3);
+    glLineWidth(4);
+    const Picture point = DrawAnew([] {
+        glBegin(GL_POINTS);
+        glVertex2f(20.5f, 30.5f);
+        glEnd();
+    });
+    EXPECT_EQ(point.Count(0xFFFFFF), 9);
+    EXPECT_EQ(point.At(19, 29) & point.At(21, 31), 0xFFFFFFu);
+    const Picture line = DrawAnew([] {
+        glBegin(GL_LINES);
+        glVertex2f(20, 50);
+        glVertex2f(60, 50);
+        glEnd();
+    });
+    EXPECT_EQ(line.Count(0xFFFFFF), 40 * 4);
+    EXPECT_EQ(line.At(30, 48) & line.At(30, 51), 0xFFFFFFu);
+}
+
+TEST_P(Shapes, OutlinesOfLongPolygonsHaveNoDiagonals) {
+    TestWindow window({.client = {0, 0, 200, 200}});
+    glPolygonMode(GL_FRONT_AND_BACK, GL_LINE);
+    const auto corner = [](int i) {
+        return std::array{0.9f * std::cos(0.1570796f * float(i)), 0.9f * std::sin(0.1570796f * float(i))};
+    };
+    const Picture whole = DrawAnew([&] {
+        glBegin(GL_POLYGON);
+        for (int i = 0; i < 40; ++i) {
+            glVertex2fv(corner(i).data());
+        }
+        glEnd();
+    });
+    for (int y = 0; y < 200; ++y) {
+        for (int x = 0; x < 200; ++x) {
+            if (std::hypot(x - 99.5f, y - 99.5f) < 86) {
+                ASSERT_EQ(whole.At(x, y), 0u) << x << " " << y;
+            }
+        }
+    }
+    // The middle of an edge, and whether it is drawn.
+    const auto shows = [&](const Picture& picture, int from) {
+        const auto a = corner(from), b = corner(from + 1);
+        const int x = int(100 + 50 * (a[0] + b[0])), y = int(100 + 50 * (a[1] + b[1]));
+        int count = 0;
+        for (int i = 0; i < 9; ++i) {
+            count += picture.At(x + i % 3 - 1, y + i / 3 - 1) != 0;
+        }
+        return count > 0;
+    };
+    for (int edge = 0; edge < 40; ++edge) {
+        EXPECT_TRUE(shows(whole, edge)) << edge;
+    }
+}
+
+// White texels in place of the colour reach every bit of a screen of 16.
+TEST_P(Shapes, TakeWhiteTexelsWhole) {
+    Sim::SetScreen(800, 600, Sim::ScreenFormat::Rgb565);
+    TestWindow window({.client = {0, 0, 64, 64}});
+    constexpr GLubyte white[] = {255, 255, 255, 255};
+    glTexParameteri(GL_TEXTURE_2D, GL_TEXTURE_MIN_FILTER, GL_NEAREST);
+    glTexImage2D(GL_TEXTURE_2D, 0, GL_RGBA, 1, 1, 0, GL_RGBA, GL_UNSIGNED_BYTE, white);
+    glTexEnvi(GL_TEXTURE_ENV, GL_TEXTURE_ENV_MODE, GL_REPLACE);
+    glEnable(GL_TEXTURE_2D);
+    glDisable(GL_DITHER);
+    glColor3f(0, 0, 0);
+    for (const GLenum mode : {GL_TRIANGLES, GL_LINES, GL_POINTS}) {
+        const Picture picture = DrawAnew([mode] {
+            glBegin(mode);
+            glVertex2f(-0.5f, -0.5f);
+            glVertex2f(0.5f, -0.5f);
+            if (mode == GL_TRIANGLES) {
+                glVertex2f(0, 0.5f);
+            }
+            glEnd();
+        });
+        const int drawn = 64 * 64 - picture.Count(0);
+        EXPECT_GE(drawn, mode == GL_POINTS ? 2 : 30) << mode;
+        EXPECT_EQ(picture.Count(0xFFFF), drawn) << mode;
+    }
+}
+
+INSTANTIATE_TEST_SUITE_P(, Shapes, testing::ValuesIn(Roads),
+                         [](const auto& info) { return std::string(info.param.name); });
+
+}  // namespace
