@@ -1,6 +1,6 @@
 // What a vertex costs the driver when it comes from an array: copied into the chip's vertex data, in order or by index,
 // or handed on element by element; beside a loop that copies the same words.
-#include <GL/gl.h>
+#include <GL/glext.h>
 
 #include <numeric>
 #include <vector>
@@ -15,9 +15,8 @@ struct Element {
     float place[3];
 };
 
-static void LockArrays(GLint first, GLsizei count) {
-    reinterpret_cast<void(APIENTRY*)(GLint, GLsizei)>(reinterpret_cast<void*>(wglGetProcAddress("glLockArraysEXT")))(
-        first, count);
+template <class... Arguments> static void Call(const char* name, Arguments... arguments) {
+    reinterpret_cast<void(APIENTRY*)(Arguments...)>(reinterpret_cast<void*>(wglGetProcAddress(name)))(arguments...);
 }
 
 template <class Draw> static void Run(benchmark::State& state, uint32_t queueFlags, Draw draw) {
@@ -45,7 +44,7 @@ static void DrawLockedElements(benchmark::State& state, uint32_t queueFlags) {
     }
     Run(state, queueFlags, [&, locked = false]() mutable {
         if (!locked) {
-            LockArrays(0, shared);
+            Call("glLockArraysEXT", 0, shared);
             locked = true;
         }
         glDrawElements(GL_TRIANGLES, VertexCount, GL_UNSIGNED_SHORT, indices.data());
@@ -53,6 +52,21 @@ static void DrawLockedElements(benchmark::State& state, uint32_t queueFlags) {
 }
 BENCHMARK_CAPTURE(DrawLockedElements, packets, 0x40);
 BENCHMARK_CAPTURE(DrawLockedElements, buffer, 0x80);
+
+// Converted at the first draw; afterwards only the numbers go to the chip.
+static void DrawFromRange(benchmark::State& state) {
+    constexpr int count = 60000;
+    Sim::SetChip(7, 0x40);
+    const GlWindow window;
+    std::vector<Element> elements(count);
+    Call("glVertexArrayRangeNV", int(count * sizeof(Element)), static_cast<const void*>(elements.data()));
+    glEnableClientState(GL_VERTEX_ARRAY_RANGE_NV);
+    glInterleavedArrays(GL_C4UB_V3F, 0, elements.data());
+    for (auto _ : Measure(state, "CopyWords", count)) {
+        glDrawArrays(GL_TRIANGLES, 0, count);
+    }
+}
+BENCHMARK(DrawFromRange);
 
 static void DrawAllAttributes(benchmark::State& state) {
     static const std::vector<double> values(VertexCount * 4);

@@ -51,8 +51,8 @@ const uint8_t* SystemMemory(uint32_t address, uint32_t size) {
     const auto in = [&](uint32_t start, uint32_t length) {
         return address >= start && address - start <= length && size <= length - (address - start);
     };
-    if (in(VideoMemory::AgpChipAddress, VideoMemory::AgpSize)) {
-        return VideoMemory::AgpBase() + (address - VideoMemory::AgpChipAddress);
+    if (address >= VideoMemory::AgpChipAddress && VideoMemory::Find(address, size)) {
+        return VideoMemory::Address(address);
     }
     if (in(StagingChipAddress, sizeof(Machine::staging))) {
         return State().staging + (address - StagingChipAddress);

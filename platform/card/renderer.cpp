@@ -304,6 +304,9 @@ void RememberVertices(uint32_t address, uint32_t size) {
 // The vertex data in memory, or null with the fault reported.
 const uint32_t* BufferedVertices(uint64_t bytes) {
     const uint32_t address = RegisterWord(REG_VB_ADDR);
+    if (address < VideoMemory::Size) {
+        return reinterpret_cast<const uint32_t*>(SurfaceMemory(address, bytes, "vertices"));
+    }
     const uint8_t* data = bytes <= ~0u ? SystemMemory(address, static_cast<uint32_t>(bytes)) : nullptr;
     if (!data || address % 4) {
         Fault(std::to_string(bytes) + " bytes of vertices at " + Hex(address) + " are not in AGP memory");

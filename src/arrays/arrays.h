@@ -11,6 +11,9 @@ void ResolveArrayObjects(GLContext* context);
 
 void FreeObjectBuffers(GLContext* context);
 
+// The application may write to its vertex array range again.
+void ForgetVertexArrayRange(GLContext* context);
+
 // ---- Life of a context ---------------------------------------------------------------------------------------------
 // At creation, or at the first make-current; false when memory ran out. A free takes up whatever was made.
 

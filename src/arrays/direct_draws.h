@@ -31,14 +31,11 @@ template <class Elements> ElementRange FindSharedRange(const ArrayState& arrays,
     if (!arrays.locked) {
         return {};
     }
-    uint32_t lowest = UINT32_MAX, highest = 0;
-    for (int i = 0; i < elements.count; ++i) {
-        lowest = std::min(lowest, elements[i]);
-        highest = std::max(highest, elements[i]);
-    }
+    const ElementSpan span = SpanOf(elements);
     const auto first = uint32_t(arrays.lockedFirst), count = uint32_t(arrays.lockedCount);
-    const bool shared = lowest >= first && highest - first < count && highest - lowest < uint32_t(elements.count);
-    return shared ? ElementRange{GLsizei(highest - lowest) + 1, lowest} : ElementRange{};
+    const bool shared =
+        span.first >= first && span.last - first < count && span.last - span.first < uint32_t(elements.count);
+    return shared ? ElementRange{GLsizei(span.last - span.first) + 1, span.first} : ElementRange{};
 }
 
 // Writes locked elements once for many triangles that share them. Answers how many vertices it drew: the rest has to go

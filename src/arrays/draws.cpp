@@ -1,6 +1,7 @@
 // The calls that draw from arrays.
 #include <algorithm>
 
+#include "arrays/converted_vertices.h"
 #include "arrays/direct_draws.h"
 #include "arrays/draws.h"
 #include "glcore/glcore.h"
@@ -67,13 +68,16 @@ struct Exec {
             return;
         }
         ValidatePending(context);
-        if (Exist(context->arrays, elements)) {
-            DispatchBegin(mode);
-            if (!DrawDirectly(context, mode, elements)) {
-                EmitElements(context->arrays, elements);
-            }
-            DispatchEnd();
+        const ArrayState& arrays = context->arrays;
+        if (!Exist(arrays, elements) ||
+            (mode == GL_TRIANGLES && arrays.converted && DrawConvertedTriangles(context, elements))) {
+            return;
         }
+        DispatchBegin(mode);
+        if (!DrawDirectly(context, mode, elements)) {
+            EmitElements(arrays, elements);
+        }
+        DispatchEnd();
     }
 };
 

@@ -2,6 +2,7 @@
 #include <algorithm>
 
 #include "arrays/arrays.h"
+#include "arrays/converted_vertices.h"
 #include "arrays/element_table.h"
 #include "glcore/glcore.h"
 #include "icd/entries.h"
@@ -72,6 +73,10 @@ GLuint APIENTRY ExecNewObjectBufferATI(GLsizei size, const void* pointer, GLenum
         memcpy(data, pointer, size_t(size));
     }
     *record = {data, uint32_t(size), usage};
+    if (!(context->appPatchFlags & PatchObjectBuffersInMemory)) {
+        AllocConvertedMemory(context, &record->converted, data, uint32_t(size));
+    }
+    MarkDirty(context, DIRTY_ARRAYS);  // the table may have moved
     return GLuint(record - context->arrays.buffers) + 1;
 }
 
@@ -89,13 +94,19 @@ void APIENTRY ExecUpdateObjectBufferATI(GLuint name, GLuint offset, GLsizei size
         return SetGLError(GL_INVALID_VALUE);
     }
     memcpy(buffer->data + offset, pointer, std::min(uint32_t(size), buffer->size - offset));
+    ForgetConvertedVertices(&buffer->converted);
+}
+
+static void FreeBuffer(GLContext* context, ObjectBuffer* buffer) {
+    FreeConvertedMemory(context, &buffer->converted);
+    WglFree(buffer->data);
+    *buffer = {};
 }
 
 void APIENTRY ExecDeleteObjectBufferATI(GLuint name) {
     if (ObjectBuffer* buffer = BufferForCall(name)) {
         GLContext* context = GetCurrentContext();
-        WglFree(buffer->data);
-        *buffer = {};
+        FreeBuffer(context, buffer);
         ResolveArrayObjects(context);
         MarkDirty(context, DIRTY_ARRAYS);
     }
@@ -122,7 +133,7 @@ void APIENTRY ExecGetObjectBufferivATI(GLuint buffer, GLenum pname, GLint* param
 void FreeObjectBuffers(GLContext* context) {
     ArrayState& arrays = context->arrays;
     for (uint32_t i = 0; i < arrays.bufferCapacity; ++i) {
-        WglFree(arrays.buffers[i].data);
+        FreeBuffer(context, &arrays.buffers[i]);
     }
     WglFree(arrays.buffers);
     arrays.buffers = nullptr;
@@ -186,6 +197,17 @@ void ResolveArrayObjects(GLContext* context) {
         resolve(*array);
     }
     std::for_each(std::begin(client.texCoord), std::end(client.texCoord), resolve);
+}
+
+ConvertedMemory* FindConvertedMemory(GLContext* context) {
+    ArrayState& arrays = context->arrays;
+    const VertexArrayRecord& vertex = arrays.client.vertex;
+    ConvertedMemory& range = arrays.varMemory;
+    if (arrays.varFlags & VarInUse && vertex.pointer >= range.source && vertex.pointer < range.source + range.size) {
+        return &range;
+    }
+    ObjectBuffer* buffer = FindBuffer(context, vertex.bufferName);
+    return buffer && buffer->converted.block.surface ? &buffer->converted : nullptr;
 }
 
 template <class T> static void GetArrayObject(GLenum array, GLenum pname, T* params) {

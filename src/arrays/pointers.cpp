@@ -1,5 +1,6 @@
 // The calls that say where arrays lie, and what validation makes of them.
 #include "arrays/arrays.h"
+#include "arrays/converted_vertices.h"
 #include "arrays/element_table.h"
 #include "device/device.h"
 #include "glcore/glcore.h"
@@ -326,6 +327,7 @@ void ValidateVertexArrays(GLContext* context) {
     // Attribute 0 is the vertex.
     arrays.drawsVertices =
         use(client.generic[0], client.genericMask & 1) || use(client.vertex, client.enabledMask & ArrayVertex);
+    arrays.converted = FindConvertedMemory(context);
 }
 
 // ---- Life of a context ---------------------------------------------------------------------------------------------
@@ -352,4 +354,5 @@ bool InitVertexArrayState(GLContext* context) {
 
 void FreeVertexArrayState(GLContext* context) {
     FreeObjectBuffers(context);
+    FreeConvertedMemory(context, &context->arrays.varMemory);
 }

@@ -1,7 +1,7 @@
 // Client vertex arrays.
 #pragma once
 
-#include "geometry/state.h"
+#include "device/state.h"
 
 // Hands one element to the entry point that takes its type and size; `index` is a texture unit's name or the number of
 // a generic attribute. The element may lie at any address.
@@ -57,11 +57,23 @@ struct ActiveArray {
 };
 constexpr int MaxActiveArrays = 8 + MaxTextureUnits + MaxGenericAttribs;
 
+struct ConvertedRun;
+
+// Vertices that stay as they are for many draws, beside a block in which they lie as the chip takes them.
+struct ConvertedMemory {
+    const uint8_t* source;
+    uint32_t size;
+    SurfaceMemoryBlock block;  // without a surface nothing is converted
+    ConvertedRun* runs;
+    bool drawn;  // the engine may still have to read the block
+};
+
 // Memory of the driver that arrays may lie in; its name is its place in the table, from 1 on.
 struct ObjectBuffer {
     uint8_t* data;  // null: the name is free
     uint32_t size;
     GLenum usage;
+    ConvertedMemory converted;
 };
 
 struct ArrayState {
@@ -73,8 +85,8 @@ struct ArrayState {
     int32_t lockedFirst, lockedCount;
     bool locked;
     uint8_t varFlags;
-    const void* varBase;
-    int32_t varLength;
+    ConvertedMemory varMemory;
+    ConvertedMemory* converted;  // that the vertex array lies in; null: every draw reads the arrays
     ObjectBuffer* buffers;
     uint32_t bufferCapacity;
 };

@@ -1,5 +1,6 @@
-// The vertex array range: memory that an application promises to keep still. Drawing needs no such promise here, which
-// leaves the range's state and its memory.
+// The vertex array range: memory that an application promises to keep still, so that its vertices are converted once.
+#include "arrays/arrays.h"
+#include "arrays/converted_vertices.h"
 #include "glcore/glcore.h"
 #include "icd/entries.h"
 #include "icd/icd.h"
@@ -10,19 +11,31 @@ void APIENTRY ExecVertexArrayRangeNV(GLsizei length, const void* pointer) {
         return;
     }
     ArrayState& arrays = context->arrays;
-    if (length <= 0 || !pointer) {
-        arrays.varLength = 0;
-        arrays.varBase = nullptr;
-    } else if (length != arrays.varLength || pointer != arrays.varBase) {
-        arrays.varLength = length;
-        arrays.varBase = pointer;
+    ConvertedMemory& memory = arrays.varMemory;
+    const bool released = length <= 0 || !pointer;
+    if (!released && pointer == memory.source && uint32_t(length) == memory.size) {
+        return;
+    }
+    FreeConvertedMemory(context, &memory);
+    MarkDirty(context, DIRTY_ARRAYS);
+    if (released) {
+        return;
+    }
+    if (AllocConvertedMemory(context, &memory, pointer, uint32_t(length))) {
         arrays.varFlags = 0;
+    } else {
+        memory = {};
     }
 }
 
-// Every draw reads the arrays as they are.
+void ForgetVertexArrayRange(GLContext* context) {
+    ForgetConvertedVertices(&context->arrays.varMemory);
+}
+
 void APIENTRY ExecFlushVertexArrayRangeNV(void) {
-    GetContextOutsideBegin();
+    if (GLContext* context = GetContextOutsideBegin()) {
+        ForgetVertexArrayRange(context);
+    }
 }
 
 void* WINAPI wglAllocateMemoryNV(GLsizei size, GLfloat, GLfloat, GLfloat) {

@@ -140,13 +140,15 @@ VertexWords FindVertexWords(const GLContext* context) {
     const Source place(client.vertex, client.enabledMask & ArrayVertex),
         normal(client.normal, client.enabledMask & ArrayNormal), color(client.color, client.enabledMask & ArrayColor);
     const WriteProcs* row = FindRow(content, color.Color());
-    const bool needsNormal = content == ContentNormal || content == ContentNormalColor;
+    const bool needsNormal = content == ContentNormal || content == ContentNormalColor,
+               needsColor = content != ContentNormal;
     if (!row || sets > 2 || client.genericMask || !place.array || !place.IsPlain(3) ||
         (needsNormal && !normal.IsPlain(3))) {
         return {};
     }
-    VertexWords words = {
-        .place = place.Or(nullptr), .normal = normal.Or(current.normal), .color = color.Or(&current.packedColor)};
+    VertexWords words = {.place = place.Or(nullptr),
+                         .normal = needsNormal ? normal.Or(current.normal) : WordSource(),
+                         .color = needsColor ? color.Or(&current.packedColor) : WordSource()};
     for (int unit = 0; unit < sets; ++unit) {
         const Source texCoord(client.texCoord[unit], client.texCoordMask >> unit & 1);
         if (!texCoord.IsPlain(2)) {

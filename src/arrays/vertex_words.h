@@ -7,6 +7,8 @@
 struct WordSource {
     const void* pointer;
     uint32_t stride;
+
+    bool operator==(const WordSource&) const = default;
 };
 
 struct VertexWords;
@@ -17,6 +19,8 @@ struct VertexWords {
     WordSource place, normal, color, texCoord[2];
     WriteRangeProc writeRange;  // null: some array isn't of words that can be copied
     WriteListProc writeList;
+
+    bool operator==(const VertexWords&) const = default;
 };
 
 // What the arrays and the current attributes give, for a state in which the chip takes copies of them.

@@ -75,8 +75,19 @@ static void EndPrimInline(GLContext* context, bool immediate) {
 
 constexpr int ReservedWords = 10;
 
-uint32_t* IndicesOfPrimitive(GLContext* context) {
-    return context->device.agp.reservedBlock + ReservedWords;
+static uint16_t* FirstIndex(const AgpCommandBuffer& agp) {
+    return reinterpret_cast<uint16_t*>(agp.reservedBlock + ReservedWords);
+}
+
+uint16_t* NextIndex(GLContext* context) {
+    const AgpCommandBuffer& agp = context->device.agp;
+    return FirstIndex(agp) + agp.indexCount;
+}
+
+void EndIndices(GLContext* context, const uint16_t* end) {
+    AgpCommandBuffer& agp = context->device.agp;
+    agp.indexCount = uint32_t(end - FirstIndex(agp));
+    context->device.queue.cursor = agp.reservedBlock + ReservedWords + (agp.indexCount + 1) / 2;
 }
 
 // The address at which the engine finds the vertices.
@@ -106,17 +117,14 @@ static void KickVertices(GLContext* context, uint32_t bytes) {
     WriteRegister(context, REG_VB_KICK, KickWord(agp, false));
 }
 
-// Completes the register writes kept free at the opening of a batch; its indices were written behind them.
-static void CompleteReservedBlock(GLContext* context, uint32_t bytes) {
+// Fills in the reserved block; the primitive's indices were written behind it.
+static void CompleteReservedBlock(GLContext* context) {
     AgpCommandBuffer& agp = context->device.agp;
-    if (!Config.directAGP) {
-        memcpy(agp.dataStart, agp.stagingMark, bytes);
-    }
     const uint32_t words[ReservedWords] = {
         RegWriteHeader | REG_VTX_SIZE,
         agp.reservedFormat | agp.indexCount,
         RegWriteHeader | REG_PRIM_SETUP,
-        agp.reservedSetup | 0x8050,
+        agp.reservedSetup,
         RegWriteHeader | REG_VB_COUNT,
         0x40000000,
         RegWriteHeader | REG_VB_KICK,
@@ -147,7 +155,10 @@ static void EndPrimAgp(GLContext* context, bool immediate) {
         return;
     }
     if (agp.reservedBlock) {
-        CompleteReservedBlock(context, bytes);
+        if (!Config.directAGP) {
+            memcpy(agp.dataStart, agp.stagingMark, bytes);
+        }
+        CompleteReservedBlock(context);
     } else {
         KickVertices(context, bytes);
     }
@@ -167,24 +178,16 @@ static void EndPrimAgp2(GLContext* context, bool immediate) {
     PadCommandBuffer16(context);
 }
 
-static void EndPrimAgpIndexed(GLContext* context, bool) {
-    DeviceState& device = context->device;
-    CommandQueue& queue = device.queue;
-    uint32_t* block = queue.countWord;
-    device.openState = 0;
-    if (device.agp.cursor == device.agp.dataStart) {
-        queue.cursor = block;
-        return;
+// Keeps register writes free for what only the end of a primitive knows. Its indices follow.
+static void ReserveBlock(GLContext* context, uint32_t setupBits) {
+    AgpCommandBuffer& agp = context->device.agp;
+    agp.reservedBlock = context->device.queue.cursor;
+    agp.reservedFormat = FormatWord(context);
+    agp.reservedSetup = context->hw.wanted[REG_PRIM_SETUP] | setupBits;
+    agp.indexCount = 0;
+    for (int i = 0; i < ReservedWords; ++i) {
+        WriteCommandWord(context, NopCommandWord);
     }
-    // The indices are halfwords; an odd last one leaves half a word, which the cursor already counts.
-    const uint32_t count = device.agp.indexCount;
-    block[1] |= count;
-    block[7] |= KickWord(device.agp, true);
-    block[9] |= (count + 1) / 2;
-    queue.cursor = block + ReservedWords + (count + 1) / 2;
-    device.agp.indexCount = 0;
-    PadCommandBuffer8(context);
-    RunEndSequences(context, false);
 }
 
 static void OpenAgpPacket(GLContext* context, uint32_t code, EndPrimProc end) {
@@ -209,29 +212,33 @@ static void OpenAgpPacket(GLContext* context, uint32_t code, EndPrimProc end) {
     agp.indexCount = 0;
     agp.vertexBytes = context->hw.wanted[REG_VTX_SIZE] >> 18 & 0xFC;
     agp.reservedBlock = nullptr;
-    const uint32_t setup = context->hw.wanted[REG_PRIM_SETUP];
-    if (code & PrimIndexedBit) {
-        device.closeHook = EndPrimAgpIndexed;
-        WriteRegister(context, REG_VB_ADDR, DataAddress(agp));
-        PadCommandBuffer16(context);
-        queue.countWord = queue.cursor;  // of the block that the end completes
-        WriteRegister(context, REG_VTX_SIZE, FormatWord(context));
-        WriteRegister(context, REG_PRIM_SETUP, setup | 0x50);
-        WriteRegister(context, REG_VB_COUNT, 0x40000000);
-        WriteRegister(context, REG_VB_KICK, 1);
-        WritePacketHeader(context, 0);
-        return;
-    }
     device.closeHook = end;
     WriteRegister(context, REG_VB_ADDR, DataAddress(agp));
     if (device.vertexBlockMode) {
-        agp.reservedBlock = queue.cursor;
-        agp.reservedFormat = FormatWord(context);
-        agp.reservedSetup = setup;
-        for (int i = 0; i < ReservedWords; ++i) {
-            WriteCommandWord(context, NopCommandWord);
-        }
+        ReserveBlock(context, 0x8050);
         agp.stagingCursor = agp.stagingMark = AlignTo16(agp.stagingCursor);
+    }
+}
+
+// ---- Vertices that lie elsewhere -----------------------------------------------------------------------------------
+
+static void EndPrimIndexed(GLContext* context, bool immediate) {
+    context->device.openState = 0;
+    CompleteReservedBlock(context);
+    RunEndSequences(context, immediate);
+}
+
+static void OpenIndexed(GLContext* context, uint32_t code, EndPrimProc end) {
+    DeviceState& device = context->device;
+    if (device.queue.cursor > device.queue.limit) {
+        FlushCommandBuffer(context);
+    }
+    EmitDirtyHwState(context, code);
+    if (device.openState == 1) {
+        device.closeHook = end;
+        WriteRegister(context, REG_VB_ADDR, device.indexedVertices);
+        PadCommandBuffer16(context);
+        ReserveBlock(context, 0x50);
     }
 }
 
@@ -255,6 +262,15 @@ static void BeginPrim(GLContext* context, uint32_t code) {
         FsaaExpandForHw(context);  // which may submit: nothing is open yet
     }
     Open(context, code, End);
+}
+
+void OpenIndexedTriangles(GLContext* context, uint32_t vertices) {
+    DeviceState& device = context->device;
+    if (device.openCode == PrimTrianglesIndexed && vertices != device.indexedVertices) {
+        ClosePrimitive(context);
+    }
+    device.indexedVertices = vertices;
+    BeginPrim<OpenIndexed, EndPrimIndexed>(context, PrimTrianglesIndexed);
 }
 
 // ---- End sequences -------------------------------------------------------------------------------------------------

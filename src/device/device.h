@@ -66,8 +66,11 @@ extern HwPrimFuncTable HwPrimFuncs;
 // Fills the table, and gives a context the procedures that open its primitives.
 void SelectHwPrimFuncs(GLContext* context);
 
-// Where the 16-bit indices of a primitive go whose vertices glVertex writes itself.
-uint32_t* IndicesOfPrimitive(GLContext* context);
+// Opens triangles whose vertices lie ready for the chip at its address. Room for 40,000 indices follows.
+void OpenIndexedTriangles(GLContext* context, uint32_t vertices);
+// Where the 16-bit indices of an open primitive go on, and how far they were written.
+uint16_t* NextIndex(GLContext* context);
+void EndIndices(GLContext* context, const uint16_t* end);
 
 // Closes whatever primitive is open.
 void ClosePrimitive(GLContext* context);

@@ -141,11 +141,9 @@ enum HwPrimCode : uint8_t {
     PrimTriangleStrip = 5,
     PrimTriangleFan = 6,
     PrimDescribed = 7,
-    PrimIndexedTriangles = 8,
-    PrimTrianglesIndexed = 9,
+    PrimTrianglesIndexed = 9,  // of vertices that lie elsewhere
     PrimCodeCount = 16,
-    PrimIndexedBit = 8,  // opens with indices in buffer mode
-    PrimSyncBit = 4,     // owes an end sequence when closed
+    PrimSyncBit = 4,  // owes an end sequence when closed
 };
 
 using BeginPrimProc = void (*)(GLContext*, uint32_t code);
@@ -182,4 +180,5 @@ struct DeviceState {
     BeginPrimProc beginObjectPrim;  // of vertices that the chip transforms
     BeginPrimProc beginWindowPrim;  // of vertices that the driver has transformed
     EndPrimProc closeHook;          // ends the open primitive
+    uint32_t indexedVertices;       // chip address of the vertices that indexed triangles were opened with last
 };

@@ -55,15 +55,8 @@ static void CommitVertices(GLContext* context) {
 class IndexWriter {
 public:
     explicit IndexWriter(GLContext* context)
-        : context(context),
-          base(context->geometry.batch.first),
-          next(reinterpret_cast<uint16_t*>(IndicesOfPrimitive(context)) + context->device.agp.indexCount) {}
-    ~IndexWriter() {
-        uint32_t* indices = IndicesOfPrimitive(context);
-        const auto count = uint32_t(next - reinterpret_cast<uint16_t*>(indices));
-        context->device.agp.indexCount = count;
-        context->device.queue.cursor = indices + (count + 1) / 2;
-    }
+        : context(context), base(context->geometry.batch.first), next(NextIndex(context)) {}
+    ~IndexWriter() { EndIndices(context, next); }
     void Point(int a) { Add(a); }
     void Line(int a, int b) { Add(a, b); }
     void Triangle(int a, int b, int c) { Add(a, b, c); }

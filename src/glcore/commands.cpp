@@ -1,4 +1,5 @@
 // Small commands: finish and flush, the choice of texture units, point parameters, glBitmap.
+#include "arrays/arrays.h"
 #include "geometry/geometry.h"
 #include "glcore/glcore.h"
 #include "hwback/hwback.h"
@@ -8,6 +9,7 @@
 void APIENTRY ExecFinish(void) {
     if (GLContext* context = GetContextOutsideBegin()) {
         context->procs.finish(context);
+        ForgetVertexArrayRange(context);
     }
 }
 

@@ -317,7 +317,7 @@ static bool GetArrayState(const GLContext* context, GLenum name, QueryResult& re
         case GL_ARRAY_ELEMENT_LOCK_COUNT_EXT: return result.Int(arrays.lockedCount);
         case GL_CLIENT_ACTIVE_TEXTURE: return result.Int(GL_TEXTURE0 + client.clientActiveUnit);
         case GL_VERTEX_ARRAY_RANGE_VALID_NV: return result.Bool(arrays.varFlags & VarValid);
-        case GL_VERTEX_ARRAY_RANGE_LENGTH_NV: return result.Int(arrays.varLength);
+        case GL_VERTEX_ARRAY_RANGE_LENGTH_NV: return result.Int(int32_t(arrays.varMemory.size));
         case GL_MAX_VERTEX_ARRAY_RANGE_ELEMENT_NV: return result.Int(65536);
         default: return false;
     }
@@ -459,7 +459,7 @@ void APIENTRY ExecGetPointerv(GLenum pname, GLvoid** params) {
         case GL_FOG_COORDINATE_ARRAY_POINTER_EXT: pointer = client.fogCoord.pointer; break;
         case GL_SECONDARY_COLOR_ARRAY_POINTER_EXT: pointer = client.secondaryColor.pointer; break;
         case GL_ELEMENT_ARRAY_POINTER_ATI: pointer = client.element.pointer; break;
-        case GL_VERTEX_ARRAY_RANGE_POINTER_NV: pointer = context->arrays.varBase; break;
+        case GL_VERTEX_ARRAY_RANGE_POINTER_NV: pointer = context->arrays.varMemory.source; break;
         default: return SetGLError(GL_INVALID_ENUM);
     }
     *params = const_cast<void*>(pointer);

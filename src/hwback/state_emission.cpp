@@ -380,7 +380,6 @@ static uint32_t AssemblyBits(uint32_t code) {
         case PrimLineStrip:
         case PrimTriangleStrip: return SETUP_STRIP;
         case PrimTriangleFan: return SETUP_FAN;
-        case PrimIndexedTriangles: return 0x8000;
         default: return 0;
     }
 }

@@ -271,7 +271,8 @@ TEST_F(CardTest, ReportsWhatTheDriverNeverSends) {
         {"no indices", Words().Set(0x8AD0, 1).Set(0x8B00, 0)},
         {"3 indices in 1 words", State().Set(0x8AE0, 4 << 20 | 3).Set(0x8AD0, 1).Vertices({0})},
         {"texels without", Words().Packet(0xD68A0000, {0})},
-        {"are not in AGP memory", State().Set(0x8AC0, 4096).Set(0x8AC8, 12).Set(0x8AD0, 0)},
+        {"are not in AGP memory", State().Set(0x8AC0, 0x42000000).Set(0x8AC8, 12).Set(0x8AD0, 0)},
+        {"vertices outside every live surface", State().Set(0x8AC0, 4096).Set(0x8AC8, 12).Set(0x8AD0, 0)},
     };
     Sim::SetChip(7);
     Sim::CollectFaults(true);
