@@ -135,14 +135,14 @@ private:
 };
 
 // Points, lines and triangles of their own need no look at each primitive.
-inline void WriteWholeRuns(GLContext* context, uint32_t code, GLenum mode, const VertexWords& words,
-                           const ElementRange& elements) {
+template <class Elements> void WriteWholeRuns(GLContext* context, uint32_t code, GLenum mode, const VertexWords& words,
+                                              const Elements& elements) {
     const int corners = mode == GL_POINTS ? 1 : mode == GL_LINES ? 2 : 3;
     const int total = elements.count - elements.count % corners;
     for (int done = 0; done < total; done += RunSize) {
         context->device.beginObjectPrim(context, code);
         uint32_t*& cursor = *context->device.writeCursor;
-        cursor = words.writeRange(words, elements[done], std::min(total - done, RunSize), cursor);
+        cursor = WriteRun(words, elements, done, std::min(total - done, RunSize), cursor);
     }
 }
 
@@ -152,10 +152,8 @@ void WritePackets(GLContext* context, GLenum mode, const VertexWords& words, con
         return;
     }
     const uint32_t code = context->hw.primCodes[ClassOfMode(mode)];
-    if constexpr (std::is_same_v<Elements, ElementRange>) {
-        if (mode == GL_POINTS || mode == GL_LINES || mode == GL_TRIANGLES) {
-            return WriteWholeRuns(context, code, mode, words, elements);
-        }
+    if (mode == GL_POINTS || mode == GL_LINES || mode == GL_TRIANGLES) {
+        return WriteWholeRuns(context, code, mode, words, elements);
     }
     PacketRuns<Elements> runs(context, code, words, elements);
     ForEachPrimitive(mode, 0, elements.count, runs);

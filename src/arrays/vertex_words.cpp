@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "hwback/hwback.h"
+#include "hwemit/hwemit.h"
 
 // ---- Writing -------------------------------------------------------------------------------------------------------
 
@@ -34,17 +35,36 @@ template <ColorWord Kind> uint32_t ReadColor(const void* color) {
     return Kind == ColorWord::Bytes ? __builtin_bswap32(word << 8 | word >> 24) : word;
 }
 
-template <bool Normal, ColorWord Color, int Sets> struct Element {
+enum SetForm { NoSet, PairSet, TripleSet };  // what a texture unit takes: nothing, s and t, or one more
+
+template <SetForm Form> struct CoordinateSet {
+    Attribute<2> pair;
+    Attribute<1> third;
+
+    CoordinateSet(const VertexWords& words, int unit, uint32_t element)
+        : pair(words.texCoord[unit], element), third(words.third[unit], element) {}
+    uint32_t* Copy(uint32_t* out) const {
+        out = Form >= PairSet ? pair.Copy(out) : out;
+        return Form == TripleSet ? third.Copy(out) : out;
+    }
+    void Next() {
+        pair.Next();
+        third.Next();
+    }
+};
+
+template <bool Normal, ColorWord Color, SetForm Set0, SetForm Set1> struct Element {
     Attribute<3> place, normal;
     Attribute<1> color;
-    Attribute<2> texCoord0, texCoord1;
+    CoordinateSet<Set0> set0;
+    CoordinateSet<Set1> set1;
 
     explicit Element(const VertexWords& words, uint32_t element)
         : place(words.place, element),
           normal(words.normal, element),
           color(words.color, element),
-          texCoord0(words.texCoord[0], element),
-          texCoord1(words.texCoord[1], element) {}
+          set0(words, 0, element),
+          set1(words, 1, element) {}
 
     uint32_t* Write(uint32_t* out) const {
         out = place.Copy(out);
@@ -52,33 +72,32 @@ template <bool Normal, ColorWord Color, int Sets> struct Element {
         if constexpr (Color != ColorWord::None) {
             *out++ = ReadColor<Color>(reinterpret_cast<const void*>(color.address));
         }
-        out = Sets > 0 ? texCoord0.Copy(out) : out;
-        return Sets > 1 ? texCoord1.Copy(out) : out;
+        return set1.Copy(set0.Copy(out));
     }
     void Next() {
         place.Next();
         normal.Next();
         color.Next();
-        texCoord0.Next();
-        texCoord1.Next();
+        set0.Next();
+        set1.Next();
     }
 };
 
 }  // namespace
 
-template <bool Normal, ColorWord Color, int Sets>
+template <bool Normal, ColorWord Color, SetForm Set0, SetForm Set1>
 static uint32_t* WriteRange(const VertexWords& words, uint32_t first, int count, uint32_t* out) {
-    for (Element<Normal, Color, Sets> element(words, first); count > 0; --count) {
+    for (Element<Normal, Color, Set0, Set1> element(words, first); count > 0; --count) {
         out = element.Write(out);
         element.Next();
     }
     return out;
 }
 
-template <bool Normal, ColorWord Color, int Sets>
+template <bool Normal, ColorWord Color, SetForm Set0, SetForm Set1>
 static uint32_t* WriteList(const VertexWords& words, const uint32_t* elements, int count, uint32_t* out) {
     for (int i = 0; i < count; ++i) {
-        out = Element<Normal, Color, Sets>(words, elements[i]).Write(out);
+        out = Element<Normal, Color, Set0, Set1>(words, elements[i]).Write(out);
     }
     return out;
 }
@@ -87,21 +106,28 @@ struct WriteProcs {
     WriteRangeProc range;
     WriteListProc list;
 };
-template <bool Normal, ColorWord Color>
-static constexpr WriteProcs WriteRow[3] = {{WriteRange<Normal, Color, 0>, WriteList<Normal, Color, 0>},
-                                           {WriteRange<Normal, Color, 1>, WriteList<Normal, Color, 1>},
-                                           {WriteRange<Normal, Color, 2>, WriteList<Normal, Color, 2>}};
+template <bool Normal, ColorWord Color, SetForm Set0, SetForm Set1>
+static constexpr WriteProcs Write = {WriteRange<Normal, Color, Set0, Set1>, WriteList<Normal, Color, Set0, Set1>};
+
+// [form of the first set][of the second]
+template <bool Normal, ColorWord Color> static constexpr WriteProcs WriteRows[3][3] = {
+    {Write<Normal, Color, NoSet, NoSet>},
+    {Write<Normal, Color, PairSet, NoSet>, Write<Normal, Color, PairSet, PairSet>,
+     Write<Normal, Color, PairSet, TripleSet>},
+    {Write<Normal, Color, TripleSet, NoSet>, Write<Normal, Color, TripleSet, PairSet>,
+     Write<Normal, Color, TripleSet, TripleSet>}};
+using WriteTable = const WriteProcs (*)[3];
 
 // [kind of the colour]; an array of another kind has to be converted.
-template <bool Normal> static constexpr const WriteProcs* ColorRows[] = {
-    nullptr, WriteRow<Normal, ColorWord::Packed>, WriteRow<Normal, ColorWord::Bytes>,
-    WriteRow<Normal, ColorWord::Floats3>, WriteRow<Normal, ColorWord::Floats4>};
+template <bool Normal> static constexpr WriteTable ColorTables[] = {
+    nullptr, WriteRows<Normal, ColorWord::Packed>, WriteRows<Normal, ColorWord::Bytes>,
+    WriteRows<Normal, ColorWord::Floats3>, WriteRows<Normal, ColorWord::Floats4>};
 
-static const WriteProcs* FindRow(HwVertexContent content, ColorWord color) {
+static WriteTable FindTable(HwVertexContent content, ColorWord color) {
     switch (content) {
-        case ContentColor: return ColorRows<false>[int(color)];
-        case ContentNormal: return WriteRow<true, ColorWord::None>;
-        case ContentNormalColor: return ColorRows<true>[int(color)];
+        case ContentColor: return ColorTables<false>[int(color)];
+        case ContentNormal: return WriteRows<true, ColorWord::None>;
+        case ContentNormalColor: return ColorTables<true>[int(color)];
         default: return nullptr;
     }
 }
@@ -132,6 +158,28 @@ struct Source {
 
 }  // namespace
 
+// Fills in where a unit's coordinates lie; answers NoSet when they can't be copied.
+static SetForm FindCoordinates(const GLContext* context, int unit, VertexWords* words) {
+    static constexpr float missing[] = {0, 1};  // r and q
+    const ClientArrayState& client = context->arrays.client;
+    const VertexArrayRecord& array = client.texCoord[unit];
+    const Source source(array, client.texCoordMask >> unit & 1);
+    if (source.array && (array.type != GL_FLOAT || array.size < 2)) {
+        return NoSet;
+    }
+    const float* current = context->state.current.texCoord[unit];
+    words->texCoord[unit] = source.Or(current);
+    const auto third = ThirdCoordinate(context->textures.kinds >> 4 * unit & 15);
+    if (!third) {
+        return PairSet;
+    }
+    const bool given = !source.array || array.size > int(third);
+    words->third[unit] = given ? WordSource{reinterpret_cast<const float*>(words->texCoord[unit].pointer) + third,
+                                            words->texCoord[unit].stride}
+                               : WordSource{&missing[third - 2], 0};
+    return TripleSet;
+}
+
 VertexWords FindVertexWords(const GLContext* context) {
     const ClientArrayState& client = context->arrays.client;
     const CurrentAttribs& current = context->state.current;
@@ -139,24 +187,25 @@ VertexWords FindVertexWords(const GLContext* context) {
     const int sets = context->textures.activeCount;
     const Source place(client.vertex, client.enabledMask & ArrayVertex),
         normal(client.normal, client.enabledMask & ArrayNormal), color(client.color, client.enabledMask & ArrayColor);
-    const WriteProcs* row = FindRow(content, color.Color());
+    const WriteTable table = FindTable(content, color.Color());
     const bool needsNormal = content == ContentNormal || content == ContentNormalColor,
                needsColor = content != ContentNormal;
-    if (!row || sets > 2 || client.genericMask || !place.array || !place.IsPlain(3) ||
+    if (!table || sets > 2 || client.genericMask || !place.array || !place.IsPlain(3) ||
         (needsNormal && !normal.IsPlain(3))) {
         return {};
     }
     VertexWords words = {.place = place.Or(nullptr),
                          .normal = needsNormal ? normal.Or(current.normal) : WordSource(),
                          .color = needsColor ? color.Or(&current.packedColor) : WordSource()};
+    SetForm forms[2] = {};
     for (int unit = 0; unit < sets; ++unit) {
-        const Source texCoord(client.texCoord[unit], client.texCoordMask >> unit & 1);
-        if (!texCoord.IsPlain(2)) {
+        forms[unit] = FindCoordinates(context, unit, &words);
+        if (!forms[unit]) {
             return {};
         }
-        words.texCoord[unit] = texCoord.Or(current.texCoord[unit]);
     }
-    words.writeRange = row[sets].range;
-    words.writeList = row[sets].list;
+    const WriteProcs& procs = table[forms[0]][forms[1]];
+    words.writeRange = procs.range;
+    words.writeList = procs.list;
     return words;
 }

@@ -17,6 +17,7 @@ using WriteListProc = uint32_t* (*)(const VertexWords&, const uint32_t* elements
 
 struct VertexWords {
     WordSource place, normal, color, texCoord[2];
+    WordSource third[2];        // the r or q of a set that has one
     WriteRangeProc writeRange;  // null: some array isn't of words that can be copied
     WriteListProc writeList;
 

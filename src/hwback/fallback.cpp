@@ -99,8 +99,7 @@ void UpdateDirectVertexBar(GLContext* context) {
     const bool roundPoints = ChipFamily == 2048 && state.enable.bits & EnablePointSmooth;  // have a format of their own
     const bool canDo = Chosen.commandMode == 2 && context->device.bufferMode && !Chosen.disableFastToAGP &&
                        ChipModel != ModelQN1 && !(IsQM6OrQN3() && SharesEngine(context));
-    hw.copiesAttribs = !hw.swPathsActive && !hw.vertexStageOn && hw.emulation == Emulation::None &&
-                       !AnyUnitOfKind(context, ThreeCoordinateKinds) && onePixelWide && polygon.frontMode == GL_FILL &&
-                       !everyFaceCulled && !emulatesStipple && !roundPoints;
-    hw.directAllowed = canDo && hw.copiesAttribs;
+    hw.copiesAttribs = !hw.swPathsActive && !hw.vertexStageOn && hw.emulation == Emulation::None && onePixelWide &&
+                       polygon.frontMode == GL_FILL && !everyFaceCulled && !emulatesStipple && !roundPoints;
+    hw.directAllowed = canDo && hw.copiesAttribs && !AnyUnitOfKind(context, ThreeCoordinateKinds);
 }

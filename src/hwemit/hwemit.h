@@ -9,6 +9,11 @@ template <class Proc> struct HwEmitter {
     VertexFormatDesc format;
 };
 
+// The number of the coordinate that a unit of some kind takes besides s and t: r, q, or 0 for none.
+constexpr uint32_t ThirdCoordinate(uint32_t kind) {
+    return !kind || kind & KindPlane ? 0 : kind & KindVolume ? 2 : kind & KindProjective ? 3 : 2;
+}
+
 // Writes the current attributes behind a position, as the emitters for vertices that the chip transforms do.
 using PackProc = uint32_t* (*)(const GLContext*, uint32_t* out);
 PackProc FindPackProc(HwVertexContent content, int sets);

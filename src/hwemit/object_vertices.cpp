@@ -40,9 +40,8 @@ template <HwVertexContent Content, int> struct GeneralLayout {
             if (kind) {
                 out = Copy(out, coords, 2);
             }
-            if (kind && !(kind & KindPlane)) {
-                out = Copy(out, kind == KindProjective || kind == (KindProjective | KindCube) ? coords + 3 : coords + 2,
-                           1);
+            if (const uint32_t third = ThirdCoordinate(kind)) {
+                out = Copy(out, &coords[third], 1);
             }
         }
         return out;

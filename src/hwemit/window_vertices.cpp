@@ -49,11 +49,6 @@ template <bool Specular, bool Fog, int Sets> struct ProjectiveLayout {
     }
 };
 
-// The third coordinate of a unit, r or q, or 0 when it has two.
-static uint32_t ThirdCoordinate(uint32_t kind) {
-    return kind & KindPlane ? 0 : kind & KindVolume ? 2 : kind & KindProjective ? 3 : 2;
-}
-
 template <bool Specular, bool Fog, int> struct MixedLayout {
     static uint32_t* Write(const GLContext* context, uint32_t* out, const Vertex* vertex) {
         out = PlainLayout<Specular, Fog, 0>::Write(context, out, vertex);

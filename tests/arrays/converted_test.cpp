@@ -14,6 +14,7 @@ constexpr int Size = 64;
 constexpr GLsizei Count = 90;
 
 struct Element {
+    float texCoord[2];
     GLubyte color[4];
     float normal[3];
     float place[3];
@@ -49,6 +50,7 @@ public:
         release(elements);
     }
     void PointArrays() override {
+        glTexCoordPointer(2, GL_FLOAT, sizeof(Element), elements->texCoord);
         glColorPointer(4, GL_UNSIGNED_BYTE, sizeof(Element), elements->color);
         glNormalPointer(GL_FLOAT, sizeof(Element), elements->normal);
         glVertexPointer(3, GL_FLOAT, sizeof(Element), elements->place);
@@ -76,6 +78,7 @@ public:
     }
     ~Buffer() override { remove(name); }
     void PointArrays() override {
+        place(GL_TEXTURE_COORD_ARRAY, 2, GL_FLOAT, sizeof(Element), name, offsetof(Element, texCoord));
         place(GL_COLOR_ARRAY, 4, GL_UNSIGNED_BYTE, sizeof(Element), name, offsetof(Element, color));
         place(GL_NORMAL_ARRAY, 3, GL_FLOAT, sizeof(Element), name, offsetof(Element, normal));
         place(GL_VERTEX_ARRAY, 3, GL_FLOAT, sizeof(Element), name, offsetof(Element, place));
@@ -102,7 +105,10 @@ FOR_EACH_CHIP(Converted);
 
 Element RandomElement(std::mt19937& random) {
     auto part = [&] { return float(random() % 2001) / 1000 - 1; };
-    return {{GLubyte(random()), GLubyte(random()), GLubyte(random()), 255}, {part(), part(), 1}, {part(), part(), 0}};
+    return {{part(), part()},
+            {GLubyte(random()), GLubyte(random()), GLubyte(random()), 255},
+            {part(), part(), 1},
+            {part(), part(), 0}};
 }
 
 void DrawByVertex(const Mesh& mesh, const std::vector<GLushort>& elements) {
@@ -112,6 +118,7 @@ void DrawByVertex(const Mesh& mesh, const std::vector<GLushort>& elements) {
         if (colors) {
             glColor4ubv(mesh[i].color);
         }
+        glTexCoord2fv(mesh[i].texCoord);
         glNormal3fv(mesh[i].normal);
         glVertex3fv(mesh[i].place);
     }
@@ -134,14 +141,19 @@ TEST_P(Converted, DrawsFollowEveryChange) {
         std::generate(mesh.begin(), mesh.end(), [&] { return RandomElement(random); });
         const auto memory = Make(buffer, mesh);
         memory->PointArrays();
+        const GLuint texels[4] = {0xFFFFFFFF, 0xFF0000FF, 0xFF00FF00, 0xFFFF0000};
+        glTexImage2D(GL_TEXTURE_2D, 0, GL_RGBA, 2, 2, 0, GL_RGBA, GL_UNSIGNED_BYTE, texels);
+        glTexParameteri(GL_TEXTURE_2D, GL_TEXTURE_MIN_FILTER, GL_NEAREST);
         glEnable(GL_LIGHT0);
+        glEnableClientState(GL_TEXTURE_COORD_ARRAY);
         glEnableClientState(GL_VERTEX_ARRAY);
         glEnableClientState(GL_NORMAL_ARRAY);
         Sim::SetEngineDelayed(10);
         for (int step = 0; step < 200; ++step) {
             std::vector<std::vector<GLushort>> draws(3);
             std::vector<Mesh> meshes;
-            const bool lit = random() % 4 == 0, colored = random() % 2;
+            const bool lit = random() % 4 == 0, colored = random() % 2, textured = random() % 3 == 0;
+            textured ? glEnable(GL_TEXTURE_2D) : glDisable(GL_TEXTURE_2D);
             lit ? glEnable(GL_LIGHTING) : glDisable(GL_LIGHTING);
             colored ? glEnableClientState(GL_COLOR_ARRAY) : glDisableClientState(GL_COLOR_ARRAY);
             const GLubyte shade = GLubyte(random() % 3 * 100 + 20);
@@ -178,9 +190,9 @@ TEST_P(Converted, DrawsFollowEveryChange) {
 }
 
 // One triangle over the whole window.
-const Mesh Cover = {{{255, 0, 0, 255}, {0, 0, 1}, {-1, -1, 0}},
-                    {{255, 0, 0, 255}, {0, 0, 1}, {3, -1, 0}},
-                    {{255, 0, 0, 255}, {0, 0, 1}, {-1, 3, 0}}};
+const Mesh Cover = {{{}, {255, 0, 0, 255}, {0, 0, 1}, {-1, -1, 0}},
+                    {{}, {255, 0, 0, 255}, {0, 0, 1}, {3, -1, 0}},
+                    {{}, {255, 0, 0, 255}, {0, 0, 1}, {-1, 3, 0}}};
 
 void DrawInHalf(int left) {
     glViewport(left, 0, Size / 2, Size);

@@ -46,9 +46,26 @@ void UseArrays(const std::vector<Element>& mesh) {
     }
 }
 
+void MakeTextures() {
+    const GLuint texels[8] = {0xFFFFFFFF, 0xFF0000FF, 0xFF00FF00, 0xFFFF0000,
+                              0xFF00FFFF, 0xFFFF00FF, 0xFFFFFF00, 0xFF888888};
+    glTexImage2D(GL_TEXTURE_2D, 0, GL_RGBA, 2, 2, 0, GL_RGBA, GL_UNSIGNED_BYTE, texels);
+    ExtensionProc<PFNGLTEXIMAGE3DPROC>("glTexImage3D")(GL_TEXTURE_3D, 0, GL_RGBA, 2, 2, 2, 0, GL_RGBA, GL_UNSIGNED_BYTE,
+                                                       texels);
+    for (GLenum target : {GL_TEXTURE_2D, GL_TEXTURE_3D}) {
+        glTexParameteri(target, GL_TEXTURE_MIN_FILTER, GL_NEAREST);
+    }
+}
+
 void DrawByVertex(GLenum mode, const std::vector<Element>& mesh, const std::vector<GLuint>& indices) {
+    const auto secondCoordinates = ExtensionProc<PFNGLMULTITEXCOORD2FVARBPROC>("glMultiTexCoord2fvARB");
+    const auto secondaryColor = ExtensionProc<PFNGLSECONDARYCOLOR3FVEXTPROC>("glSecondaryColor3fvEXT");
+    const auto fogCoord = ExtensionProc<PFNGLFOGCOORDFVEXTPROC>("glFogCoordfvEXT");
     glBegin(mode);
     for (GLuint i : indices) {
+        secondCoordinates(GL_TEXTURE1, mesh[i].place);
+        secondaryColor(mesh[i].floatColor);
+        fogCoord(mesh[i].texCoord);
         glTexCoord2fv(mesh[i].texCoord);
         glColor4ubv(mesh[i].color);
         glNormal3fv(mesh[i].normal);
@@ -90,7 +107,46 @@ const struct {
      }},
     {"wide lines", [](bool on, const Element&) { glLineWidth(on ? 3 : 1); }},
     {"culled faces", [](bool on, const Element&) { on ? glEnable(GL_CULL_FACE) : glDisable(GL_CULL_FACE); }},
+    {"both faces culled",
+     [](bool on, const Element&) {
+         glCullFace(on ? GL_FRONT_AND_BACK : GL_BACK);
+         on ? glEnable(GL_CULL_FACE) : glDisable(GL_CULL_FACE);
+     }},
     {"a texture", [](bool on, const Element&) { on ? glEnable(GL_TEXTURE_2D) : glDisable(GL_TEXTURE_2D); }},
+    {"a texture and lights",
+     [](bool on, const Element&) {
+         for (GLenum cap : {GL_TEXTURE_2D, GL_LIGHTING, GL_LIGHT0}) {
+             on ? glEnable(cap) : glDisable(cap);
+         }
+     }},
+    {"two textures",
+     [](bool on, const Element& first) {
+         const auto select = ExtensionProc<void(APIENTRY*)(GLenum)>("glActiveTextureARB"),
+                    selectArray = ExtensionProc<void(APIENTRY*)(GLenum)>("glClientActiveTextureARB");
+         on ? glEnable(GL_TEXTURE_2D) : glDisable(GL_TEXTURE_2D);
+         select(GL_TEXTURE1);
+         selectArray(GL_TEXTURE1);
+         MakeTextures();
+         on ? glEnable(GL_TEXTURE_2D) : glDisable(GL_TEXTURE_2D);
+         on ? glEnableClientState(GL_TEXTURE_COORD_ARRAY) : glDisableClientState(GL_TEXTURE_COORD_ARRAY);
+         glTexCoordPointer(2, GL_FLOAT, sizeof(Element), first.place);
+         select(GL_TEXTURE0);
+         selectArray(GL_TEXTURE0);
+     }},
+    {"a volume", [](bool on, const Element&) { on ? glEnable(GL_TEXTURE_3D) : glDisable(GL_TEXTURE_3D); }},
+    {"highlights and mist",
+     [](bool on, const Element& first) {
+         ExtensionProc<PFNGLSECONDARYCOLORPOINTEREXTPROC>("glSecondaryColorPointerEXT")(3, GL_FLOAT, sizeof(Element),
+                                                                                        first.floatColor);
+         ExtensionProc<PFNGLFOGCOORDPOINTEREXTPROC>("glFogCoordPointerEXT")(GL_FLOAT, sizeof(Element), first.texCoord);
+         glFogi(GL_FOG_COORDINATE_SOURCE_EXT, on ? GL_FOG_COORDINATE_EXT : GL_FRAGMENT_DEPTH_EXT);
+         for (GLenum cap : {GL_COLOR_SUM, GL_FOG}) {
+             on ? glEnable(cap) : glDisable(cap);
+         }
+         for (GLenum array : {GL_SECONDARY_COLOR_ARRAY_EXT, GL_FOG_COORDINATE_ARRAY_EXT}) {
+             on ? glEnableClientState(array) : glDisableClientState(array);
+         }
+     }},
     {"a colour array of floats",
      [](bool on, const Element& first) {
          on ? glColorPointer(4, GL_FLOAT, sizeof(Element), first.floatColor)
@@ -103,9 +159,7 @@ TEST_P(ArrayDraws, GiveThePictureOfTheSameVertices) {
     const std::vector<Element> mesh = MakeMesh(100);
     UseArrays(mesh);
     glEnable(GL_DEPTH_TEST);
-    const GLuint texels[4] = {0xFFFFFFFF, 0xFF0000FF, 0xFF00FF00, 0xFFFF0000};
-    glTexImage2D(GL_TEXTURE_2D, 0, GL_RGBA, 2, 2, 0, GL_RGBA, GL_UNSIGNED_BYTE, texels);
-    glTexParameteri(GL_TEXTURE_2D, GL_TEXTURE_MIN_FILTER, GL_NEAREST);
+    MakeTextures();
     std::vector<GLuint> inOrder(80), mixed;
     std::iota(inOrder.begin(), inOrder.end(), 7);
     for (GLuint i = 0; i < 75; ++i) {
@@ -152,10 +206,49 @@ TEST_P(ArrayDraws, TakeWhatHasNoArrayFromTheCurrentState) {
     glEnableClientState(GL_COLOR_ARRAY);
     glColorPointer(3, GL_FLOAT, 0, nullptr);  // as good as none
     EXPECT_EQ(color(), 0xFF001Eu);
+    ExtensionProc<PFNGLSECONDARYCOLORPOINTEREXTPROC>("glSecondaryColorPointerEXT")(3, GL_FLOAT, 0, places);
+    glEnableClientState(GL_SECONDARY_COLOR_ARRAY_EXT);  // no colour array either
+    EXPECT_EQ(color(), 0xFF001Eu);
     glDisableClientState(GL_VERTEX_ARRAY);
     EXPECT_EQ(color(), 0u);
     glEnableClientState(GL_VERTEX_ARRAY);
     EXPECT_EQ(color(), 0xFF001Eu);
+}
+
+// Also where elements lie at odd addresses, and with textures that take a third coordinate.
+TEST_P(ArrayDraws, TakeEveryInterleavedFormat) {
+    const TestWindow window({.client = {100, 50, 100 + Size, 50 + Size}});
+    constexpr int count = 12, largest = 61;
+    MakeTextures();
+    std::vector<uint8_t> memory(count * largest + 1);
+    for (GLenum target : {GL_NONE, GL_TEXTURE_2D, GL_TEXTURE_3D}) {
+        target ? glEnable(target) : void();
+        for (GLenum format = GL_V2F; format <= GL_T4F_C4F_N3F_V4F; ++format) {
+            for (GLsizei stride : {0, largest}) {
+                SCOPED_TRACE(testing::Message()
+                             << std::hex << target << ", format " << format << ", stride " << stride);
+                glInterleavedArrays(format, stride, &memory[1]);
+                GLint step = 0;
+                glGetIntegerv(GL_VERTEX_ARRAY_STRIDE, &step);
+                for (int i = 0; i < count; ++i) {
+                    for (int word = 0; word < step / 4; ++word) {
+                        const float value = 0.6f + 0.9f * std::sin(float(i * 17 + word * 5));
+                        memcpy(&memory[size_t(1 + i * step + word * 4)], &value, 4);
+                    }
+                }
+                const Picture expected = PictureOf([] {
+                    glBegin(GL_TRIANGLE_STRIP);
+                    for (int i = 0; i < count; ++i) {
+                        glArrayElement(i);
+                    }
+                    glEnd();
+                });
+                EXPECT_NE(expected.Count(0), Size * Size);
+                EXPECT_EQ(PictureOf([] { glDrawArrays(GL_TRIANGLE_STRIP, 0, count); }), expected);
+            }
+        }
+        target ? glDisable(target) : void();
+    }
 }
 
 // ---- Types ---------------------------------------------------------------------------------------------------------

@@ -1,4 +1,6 @@
 // What reaches the chip of arrays that it can take as they are.
+#include <GL/glext.h>
+
 #include <algorithm>
 #include <cstring>
 
@@ -127,6 +129,123 @@ TEST(ArrayWords, AttributesComeFromTheirArrayOrFromTheCurrentState) {
     EXPECT_EQ(drawn(6), after({0, 0, Bits(1)}));
     glDisableClientState(GL_VERTEX_ARRAY);
     EXPECT_EQ(drawn(6), Words());
+}
+
+// The numbers of the elements that a draw sends, one after the other.
+std::vector<int> ElementsSent(GLenum mode, GLsizei count, uint32_t vertices) {
+    StartStream();
+    glDrawArrays(mode, 0, count);
+    glFlush();
+    std::vector<int> elements;
+    const Words words = FindPacket(vertices * 4);
+    for (size_t i = 0; i < words.size(); i += 4) {
+        float x;
+        memcpy(&x, &words[i], sizeof x);
+        elements.push_back(int(x));
+    }
+    return elements;
+}
+
+TEST(ArrayWords, PrimitivesThatShareVerticesGoOneByOne) {
+    UseChip(Newer);
+    const TestWindow window;
+    float places[100][3] = {};
+    for (int i = 0; i < 100; ++i) {
+        places[i][0] = float(i);
+    }
+    glVertexPointer(3, GL_FLOAT, 0, places);
+    glEnableClientState(GL_VERTEX_ARRAY);
+    glDrawArrays(GL_POINTS, 0, 1);
+    EXPECT_EQ(ElementsSent(GL_TRIANGLE_STRIP, 5, 9), (std::vector<int>{0, 1, 2, 2, 1, 3, 2, 3, 4}));
+    std::vector<int> strip, fan, loop;
+    for (int i = 0; i < 98; ++i) {
+        strip.insert(strip.end(), {i + i % 2, i + 1 - i % 2, i + 2});
+        fan.insert(fan.end(), {0, i + 1, i + 2});
+    }
+    for (int i = 0; i < 100; ++i) {
+        loop.insert(loop.end(), {i, (i + 1) % 100});
+    }
+    EXPECT_EQ(ElementsSent(GL_TRIANGLE_STRIP, 100, 294), strip);
+    EXPECT_EQ(ElementsSent(GL_TRIANGLE_FAN, 100, 294), fan);
+    EXPECT_EQ(ElementsSent(GL_LINE_LOOP, 100, 200), loop);
+    EXPECT_EQ(ElementsSent(GL_LINE_LOOP, 1, 2), std::vector<int>());
+
+    const std::vector<int> expected = ElementsSent(GL_TRIANGLES, 12, 12);
+    ExtensionProc<void(APIENTRY*)(GLint, GLsizei)>("glLockArraysEXT")(3, 50);
+    EXPECT_EQ(ElementsSent(GL_TRIANGLES, 12, 12), expected);
+}
+
+// ---- Texture coordinates -------------------------------------------------------------------------------------------
+
+void UseTexture(GLenum target) {
+    const GLuint texel = 0xFFFFFFFF;
+    if (target == GL_TEXTURE_3D) {
+        ExtensionProc<PFNGLTEXIMAGE3DPROC>("glTexImage3D")(target, 0, GL_RGBA, 1, 1, 1, 0, GL_RGBA, GL_UNSIGNED_BYTE,
+                                                           &texel);
+    } else {
+        glTexImage2D(target, 0, GL_RGBA, 1, 1, 0, GL_RGBA, GL_UNSIGNED_BYTE, &texel);
+    }
+    glTexParameteri(target, GL_TEXTURE_MIN_FILTER, GL_NEAREST);
+    glEnable(target);
+}
+
+// A texture is switched on between two draws of the same arrays.
+TEST(ArrayWords, TexturesGetTheirCoordinates) {
+    UseChip(Newer);
+    const TestWindow window;
+    struct {
+        float texCoord[2];
+        GLubyte color[4];
+        float place[3];
+    } const elements[3] = {{{0.25f, 0.5f}, {10, 20, 30, 40}, {0.125f, 0.75f, 0}}, {}, {}};
+    glInterleavedArrays(GL_T2F_C4UB_V3F, 0, elements);
+    for (GLenum target : {GL_TEXTURE_2D, GL_TEXTURE_3D}) {
+        glDrawArrays(GL_LINE_STRIP, 0, 2);
+        UseTexture(target);
+        Words vertex = {Bits(0.125f), Bits(0.75f), 0, 0x280A141E, Bits(0.25f), Bits(0.5f)};
+        if (target == GL_TEXTURE_3D) {
+            vertex.push_back(0);
+        }
+        const auto size = uint32_t(vertex.size());
+        for (const auto& [mode, count] : {std::pair{GL_LINE_STRIP, 2}, {GL_TRIANGLES, 3}, {GL_TRIANGLE_STRIP, 3}}) {
+            StartStream();
+            glDrawArrays(GLenum(mode), 0, count);
+            glFlush();
+            Words packet = FindPacket(size * uint32_t(count));
+            packet.resize(size);
+            EXPECT_EQ(packet, vertex) << mode;
+            EXPECT_EQ(Sim::Register(0x8AE0), size << 20);
+        }
+        glDisable(target);
+    }
+}
+
+TEST(ArrayWords, EveryAttributeAtOnce) {
+    UseChip(Newer);
+    const TestWindow window;
+    const double values[3][4] = {{0.5, 0.25, 0.125, 1}, {0.5, 0.25, 0.125, 1}, {0.5, 0.25, 0.125, 1}};
+    glVertexPointer(3, GL_DOUBLE, sizeof values[0], values);
+    glNormalPointer(GL_DOUBLE, sizeof values[0], values);
+    glColorPointer(3, GL_DOUBLE, sizeof values[0], values);
+    glTexCoordPointer(2, GL_DOUBLE, sizeof values[0], values);
+    for (GLenum array : {GL_VERTEX_ARRAY, GL_NORMAL_ARRAY, GL_COLOR_ARRAY, GL_TEXTURE_COORD_ARRAY}) {
+        glEnableClientState(array);
+    }
+    UseTexture(GL_TEXTURE_2D);
+    glEnable(GL_LIGHTING);
+    glEnable(GL_COLOR_MATERIAL);
+    StartStream();
+    glDrawArrays(GL_TRIANGLES, 0, 3);
+    glFlush();
+    const uint32_t x = Bits(0.5f), y = Bits(0.25f), z = Bits(0.125f);
+    Words packet = FindPacket(27);
+    packet.resize(9);
+    EXPECT_EQ(packet, (Words{x, y, z, x, y, z, 0xFF804020, x, y}));
+    EXPECT_EQ(Sim::Register(0x8AE0), 0x00900000u);
+    EXPECT_EQ(Sim::Register(0x8AAC), 0x1FFu);
+    EXPECT_EQ(Sim::Register(0x8AB0), 0x86543210u);
+    EXPECT_EQ(Sim::Register(0x8AB4), 0x9u);
+    EXPECT_EQ(Sim::Register(0x8ADC), 1u);
 }
 
 }  // namespace
