@@ -59,7 +59,7 @@ void ForgetConvertedVertices(ConvertedMemory* memory) {
     }
 }
 
-static bool HasBlock(GLContext* context, ConvertedMemory* memory) {
+bool KeepConvertedBlock(GLContext* context, ConvertedMemory* memory) {
     if (memory->block.surface && memory->block.surface->IsLost() != DD_OK) {
         const ConvertedMemory lost = *memory;
         FreeConvertedMemory(context, memory);
@@ -151,7 +151,7 @@ uint32_t PrepareConvertedVertices(GLContext* context, ElementSpan span) {
         return 0;
     }
     const VertexWords words = FindVertexWords(context);
-    if (!words.writeRange || !LieIn(*memory, words, span.last) || !HasBlock(context, memory)) {
+    if (!words.writeRange || !LieIn(*memory, words, span.last)) {
         return 0;
     }
     const SurfaceMemoryBlock& block = memory->block;

@@ -10,6 +10,8 @@
 bool AllocConvertedMemory(GLContext* context, ConvertedMemory* memory, const void* source, uint32_t size);
 // Once the engine has drawn what it has to read there.
 void FreeConvertedMemory(GLContext* context, ConvertedMemory* memory);
+// Takes a new block for one that the system took away; false when there is none.
+bool KeepConvertedBlock(GLContext* context, ConvertedMemory* memory);
 // The source may have changed.
 void ForgetConvertedVertices(ConvertedMemory* memory);
 

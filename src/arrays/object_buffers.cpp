@@ -203,11 +203,11 @@ ConvertedMemory* FindConvertedMemory(GLContext* context) {
     ArrayState& arrays = context->arrays;
     const VertexArrayRecord& vertex = arrays.client.vertex;
     ConvertedMemory& range = arrays.varMemory;
-    if (arrays.varFlags & VarInUse && vertex.pointer >= range.source && vertex.pointer < range.source + range.size) {
-        return &range;
-    }
+    const bool inRange =
+        arrays.varFlags & VarInUse && vertex.pointer >= range.source && vertex.pointer < range.source + range.size;
     ObjectBuffer* buffer = FindBuffer(context, vertex.bufferName);
-    return buffer && buffer->converted.block.surface ? &buffer->converted : nullptr;
+    ConvertedMemory* memory = inRange ? &range : buffer ? &buffer->converted : nullptr;
+    return memory && KeepConvertedBlock(context, memory) ? memory : nullptr;
 }
 
 template <class T> static void GetArrayObject(GLenum array, GLenum pname, T* params) {
