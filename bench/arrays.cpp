@@ -53,7 +53,7 @@ static void DrawLockedElements(benchmark::State& state, uint32_t queueFlags) {
 BENCHMARK_CAPTURE(DrawLockedElements, packets, 0x40);
 BENCHMARK_CAPTURE(DrawLockedElements, buffer, 0x80);
 
-// Converted at the first draw; afterwards only the numbers go to the chip.
+// Converted by the first draw; from then on only the numbers go to the chip.
 static void DrawFromRange(benchmark::State& state) {
     constexpr int count = 60000;
     Sim::SetChip(7, 0x40);
@@ -62,6 +62,7 @@ static void DrawFromRange(benchmark::State& state) {
     Call("glVertexArrayRangeNV", int(count * sizeof(Element)), static_cast<const void*>(elements.data()));
     glEnableClientState(GL_VERTEX_ARRAY_RANGE_NV);
     glInterleavedArrays(GL_C4UB_V3F, 0, elements.data());
+    glDrawArrays(GL_TRIANGLES, 0, count);
     for (auto _ : Measure(state, "CopyWords", count)) {
         glDrawArrays(GL_TRIANGLES, 0, count);
     }
@@ -77,6 +78,8 @@ static void DrawAllAttributes(benchmark::State& state) {
         glTexCoordPointer(2, GL_DOUBLE, 0, values.data());
         glEnableClientState(GL_NORMAL_ARRAY);
         glEnableClientState(GL_TEXTURE_COORD_ARRAY);
+        glEnable(GL_LIGHTING);
+        glEnable(GL_COLOR_MATERIAL);
         glDrawArrays(GL_TRIANGLES, 0, VertexCount);
     });
 }

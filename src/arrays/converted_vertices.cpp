@@ -81,7 +81,7 @@ static bool LieIn(const ConvertedMemory& memory, const VertexWords& words, uint3
         return !source.pointer || (source.stride && offset + uint64_t(last) * source.stride < memory.size);
     };
     return liesIn(words.place) && liesIn(words.normal) && (TakesCurrentColor(words) || liesIn(words.color)) &&
-           liesIn(words.texCoord[0]) && liesIn(words.texCoord[1]);
+           liesIn(words.secondaryColor) && std::all_of(std::begin(words.texCoord), std::end(words.texCoord), liesIn);
 }
 
 // Makes room for a run that isn't in the list; false while another one is worth more.

@@ -134,49 +134,39 @@ static WriteTable FindTable(HwVertexContent content, ColorWord color) {
 
 // ---- Sources -------------------------------------------------------------------------------------------------------
 
-namespace {
+static bool IsPlain(const VertexArrayRecord* array, int size) {
+    return !array || (array->type == GL_FLOAT && array->size == size);
+}
 
-// An array, or null where the current value counts.
-struct Source {
-    const VertexArrayRecord* array;
-
-    Source(const VertexArrayRecord& record, bool enabled) : array(enabled && record.pointer ? &record : nullptr) {}
-    bool IsPlain(int size) const { return !array || (array->type == GL_FLOAT && array->size == size); }
-    WordSource Or(const void* current) const {
-        return array ? WordSource{array->pointer, uint32_t(array->stride)} : WordSource{current, 0};
+static ColorWord ColorWordOf(const VertexArrayRecord* array) {
+    if (!array) {
+        return ColorWord::Packed;
     }
-    ColorWord Color() const {
-        if (!array) {
-            return ColorWord::Packed;
-        }
-        if (array->type == GL_UNSIGNED_BYTE && array->size == 4) {
-            return ColorWord::Bytes;
-        }
-        return IsPlain(3) ? ColorWord::Floats3 : IsPlain(4) ? ColorWord::Floats4 : ColorWord::None;
+    if (array->type == GL_UNSIGNED_BYTE && array->size == 4) {
+        return ColorWord::Bytes;
     }
-};
-
-}  // namespace
+    return IsPlain(array, 3) ? ColorWord::Floats3 : IsPlain(array, 4) ? ColorWord::Floats4 : ColorWord::None;
+}
 
 // Fills in where a unit's coordinates lie; answers NoSet when they can't be copied.
 static SetForm FindCoordinates(const GLContext* context, int unit, VertexWords* words) {
     static constexpr float missing[] = {0, 1};  // r and q
     const ClientArrayState& client = context->arrays.client;
-    const VertexArrayRecord& array = client.texCoord[unit];
-    const Source source(array, client.texCoordMask >> unit & 1);
-    if (source.array && (array.type != GL_FLOAT || array.size < 2)) {
+    const VertexArrayRecord* array = ArrayInUse(client.texCoord[unit], client.texCoordMask >> unit & 1);
+    if (array && (array->type != GL_FLOAT || array->size < 2)) {
         return NoSet;
     }
-    const float* current = context->state.current.texCoord[unit];
-    words->texCoord[unit] = source.Or(current);
+    words->texCoord[unit] = SourceOf(array, context->state.current.texCoord[unit]);
     const auto third = ThirdCoordinate(context->textures.kinds >> 4 * unit & 15);
     if (!third) {
         return PairSet;
     }
-    const bool given = !source.array || array.size > int(third);
-    words->third[unit] = given ? WordSource{reinterpret_cast<const float*>(words->texCoord[unit].pointer) + third,
-                                            words->texCoord[unit].stride}
-                               : WordSource{&missing[third - 2], 0};
+    if (array && array->size <= int(third)) {
+        words->third[unit] = {&missing[third - 2], 0};
+    } else {
+        const WordSource& pair = words->texCoord[unit];
+        words->third[unit] = {static_cast<const float*>(pair.pointer) + third, pair.stride};
+    }
     return TripleSet;
 }
 
@@ -185,23 +175,24 @@ VertexWords FindVertexWords(const GLContext* context) {
     const CurrentAttribs& current = context->state.current;
     const HwVertexContent content = HwContentOf(context);
     const int sets = context->textures.activeCount;
-    const Source place(client.vertex, client.enabledMask & ArrayVertex),
-        normal(client.normal, client.enabledMask & ArrayNormal), color(client.color, client.enabledMask & ArrayColor);
-    const WriteTable table = FindTable(content, color.Color());
+    const VertexArrayRecord *place = ArrayInUse(client.vertex, client.enabledMask & ArrayVertex),
+                            *normal = ArrayInUse(client.normal, client.enabledMask & ArrayNormal),
+                            *color = ArrayInUse(client.color, client.enabledMask & ArrayColor);
+    const WriteTable table = FindTable(content, ColorWordOf(color));
     const bool needsNormal = content == ContentNormal || content == ContentNormalColor,
                needsColor = content != ContentNormal;
-    if (!table || sets > 2 || client.genericMask || !place.array || !place.IsPlain(3) ||
-        (needsNormal && !normal.IsPlain(3))) {
-        return {};
+    if (!table || sets > 2 || client.genericMask || !place || !IsPlain(place, 3) ||
+        (needsNormal && !IsPlain(normal, 3))) {
+        return FindMixedWords(context);
     }
-    VertexWords words = {.place = place.Or(nullptr),
-                         .normal = needsNormal ? normal.Or(current.normal) : WordSource(),
-                         .color = needsColor ? color.Or(&current.packedColor) : WordSource()};
+    VertexWords words = {.place = SourceOf(place, nullptr),
+                         .normal = needsNormal ? SourceOf(normal, current.normal) : WordSource(),
+                         .color = needsColor ? SourceOf(color, &current.packedColor) : WordSource()};
     SetForm forms[2] = {};
     for (int unit = 0; unit < sets; ++unit) {
         forms[unit] = FindCoordinates(context, unit, &words);
         if (!forms[unit]) {
-            return {};
+            return FindMixedWords(context);
         }
     }
     const WriteProcs& procs = table[forms[0]][forms[1]];

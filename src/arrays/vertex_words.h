@@ -3,10 +3,15 @@
 
 #include "context/context.h"
 
+// Writes an attribute of `size` components as the chip takes it.
+using ConvertProc = uint32_t* (*)(const uint8_t* element, int size, uint32_t* out);
+
 // Where an attribute's words lie: an array, or the current value with a stride of 0.
 struct WordSource {
     const void* pointer;
     uint32_t stride;
+    ConvertProc convert;  // null: the words are copied
+    int size;
 
     bool operator==(const WordSource&) const = default;
 };
@@ -16,13 +21,23 @@ using WriteRangeProc = uint32_t* (*)(const VertexWords&, uint32_t first, int cou
 using WriteListProc = uint32_t* (*)(const VertexWords&, const uint32_t* elements, int count, uint32_t* out);
 
 struct VertexWords {
-    WordSource place, normal, color, texCoord[2];
+    WordSource place, normal, color, secondaryColor, texCoord[MaxTextureUnits];
     WordSource third[2];        // the r or q of a set that has one
-    WriteRangeProc writeRange;  // null: some array isn't of words that can be copied
+    WriteRangeProc writeRange;  // null: the vertices have to go through the entry points
     WriteListProc writeList;
 
     bool operator==(const VertexWords&) const = default;
 };
 
+// An array that gives an attribute; null where the current value counts.
+inline const VertexArrayRecord* ArrayInUse(const VertexArrayRecord& array, uint32_t enabled) {
+    return enabled && array.pointer ? &array : nullptr;
+}
+inline WordSource SourceOf(const VertexArrayRecord* array, const void* current) {
+    return array ? WordSource{array->pointer, uint32_t(array->stride)} : WordSource{current, 0};
+}
+
 // What the arrays and the current attributes give, for a state in which the chip takes copies of them.
 VertexWords FindVertexWords(const GLContext* context);
+// The same for arrays of any types and sizes.
+VertexWords FindMixedWords(const GLContext* context);

@@ -217,7 +217,7 @@ TEST_P(Converted, EarlierDrawsKeepTheirVertices) {
     EXPECT_EQ(picture.Count(0x00FF00), Size * Size / 2);
 }
 
-TEST_P(Converted, NeedsNoMemoryOfTheChip) {
+TEST_P(Converted, NeedsNoMemory) {
     for (const int failures : {0, 1, 2}) {  // without AGP memory it takes video memory
         const TestWindow window({.client = {0, 0, Size, Size}});
         glEnableClientState(GL_COLOR_ARRAY);
@@ -227,6 +227,7 @@ TEST_P(Converted, NeedsNoMemoryOfTheChip) {
         auto memory = Make(true, Cover);
         Sim::StopFailing("IDirectDraw::CreateSurface");
         memory->PointArrays();
+        Sim::Fail("GlobalAlloc");
         for (int i = 0; i < 3; ++i) {
             glClear(GL_COLOR_BUFFER_BIT);
             glDrawArrays(GL_TRIANGLES, 0, 3);
@@ -245,6 +246,28 @@ TEST_P(Converted, NeedsNoMemoryOfTheChip) {
         memory.reset();
         EXPECT_EQ(PictureAtLast().Count(0xFF0000), Size * Size) << failures;
     }
+}
+
+// Programs end without a word about their buffers.
+TEST_P(Converted, EndsWithTheContext) {
+    std::vector<int> surfaces;
+    for (const bool draws : {false, true}) {
+        {
+            const TestWindow window({.client = {0, 0, Size, Size}});
+            if (draws) {
+                const auto bytes = GLsizei(Cover.size() * sizeof(Element));
+                ExtensionProc<GLuint(APIENTRY*)(GLsizei, const void*, GLenum)>("glNewObjectBufferATI")(bytes, nullptr,
+                                                                                                       GL_STATIC_ATI);
+                ExtensionProc<void(APIENTRY*)(GLsizei, const void*)>("glVertexArrayRangeNV")(bytes, Cover.data());
+                glEnableClientState(GL_VERTEX_ARRAY_RANGE_NV);
+                glVertexPointer(3, GL_FLOAT, sizeof(Element), Cover[0].place);
+                glEnableClientState(GL_VERTEX_ARRAY);
+                glDrawArrays(GL_TRIANGLES, 0, 3);
+            }
+        }
+        surfaces.push_back(Sim::Open().surfaces);
+    }
+    EXPECT_EQ(surfaces[0], surfaces[1]);
 }
 
 // The words that a draw takes.

@@ -134,18 +134,19 @@ const struct {
          selectArray(GL_TEXTURE0);
      }},
     {"a volume", [](bool on, const Element&) { on ? glEnable(GL_TEXTURE_3D) : glDisable(GL_TEXTURE_3D); }},
-    {"highlights and mist",
+    {"highlights",
      [](bool on, const Element& first) {
          ExtensionProc<PFNGLSECONDARYCOLORPOINTEREXTPROC>("glSecondaryColorPointerEXT")(3, GL_FLOAT, sizeof(Element),
                                                                                         first.floatColor);
+         on ? glEnable(GL_COLOR_SUM) : glDisable(GL_COLOR_SUM);
+         on ? glEnableClientState(GL_SECONDARY_COLOR_ARRAY_EXT) : glDisableClientState(GL_SECONDARY_COLOR_ARRAY_EXT);
+     }},
+    {"mist by coordinate",
+     [](bool on, const Element& first) {
          ExtensionProc<PFNGLFOGCOORDPOINTEREXTPROC>("glFogCoordPointerEXT")(GL_FLOAT, sizeof(Element), first.texCoord);
          glFogi(GL_FOG_COORDINATE_SOURCE_EXT, on ? GL_FOG_COORDINATE_EXT : GL_FRAGMENT_DEPTH_EXT);
-         for (GLenum cap : {GL_COLOR_SUM, GL_FOG}) {
-             on ? glEnable(cap) : glDisable(cap);
-         }
-         for (GLenum array : {GL_SECONDARY_COLOR_ARRAY_EXT, GL_FOG_COORDINATE_ARRAY_EXT}) {
-             on ? glEnableClientState(array) : glDisableClientState(array);
-         }
+         on ? glEnable(GL_FOG) : glDisable(GL_FOG);
+         on ? glEnableClientState(GL_FOG_COORDINATE_ARRAY_EXT) : glDisableClientState(GL_FOG_COORDINATE_ARRAY_EXT);
      }},
     {"a colour array of floats",
      [](bool on, const Element& first) {
@@ -215,6 +216,51 @@ TEST_P(ArrayDraws, TakeWhatHasNoArrayFromTheCurrentState) {
     EXPECT_EQ(color(), 0xFF001Eu);
 }
 
+// glArrayElement hands on one attribute after the other.
+void ExpectSameByElement(GLsizei count) {
+    const Picture expected = PictureOf([=] {
+        glBegin(GL_TRIANGLE_STRIP);
+        for (int i = 0; i < count; ++i) {
+            glArrayElement(i);
+        }
+        glEnd();
+    });
+    EXPECT_NE(expected.Count(0), Size * Size);
+    EXPECT_EQ(PictureOf([=] { glDrawArrays(GL_TRIANGLE_STRIP, 0, count); }), expected);
+}
+
+template <class T> void DrawWithType(GLenum type, double largest) {
+    std::vector<T> values;
+    for (int i = 0; i < 48; ++i) {
+        values.push_back(T(largest * std::sin(i * 5)));
+    }
+    glLoadIdentity();
+    glScaled(1 / largest, 1 / largest, 1 / largest);
+    glTexCoordPointer(1, type, 0, values.data());
+    glColorPointer(3, type, 0, values.data() + 1);
+    glNormalPointer(type, 0, values.data());
+    glVertexPointer(3, type, 0, values.data());
+    ExpectSameByElement(16);
+}
+
+TEST_P(ArrayDraws, TakeEveryType) {
+    const TestWindow window({.client = {100, 50, 100 + Size, 50 + Size}});
+    MakeTextures();
+    for (GLenum array : {GL_TEXTURE_COORD_ARRAY, GL_COLOR_ARRAY, GL_NORMAL_ARRAY, GL_VERTEX_ARRAY}) {
+        glEnableClientState(array);
+    }
+    glEnable(GL_LIGHT0);
+    glEnable(GL_COLOR_MATERIAL);
+    for (GLenum cap : {GL_COLOR_MATERIAL, GL_LIGHTING, GL_TEXTURE_2D}) {
+        SCOPED_TRACE(cap);
+        glEnable(cap);
+        DrawWithType<GLshort>(GL_SHORT, 32767);
+        DrawWithType<GLint>(GL_INT, 2147483647);
+        DrawWithType<GLfloat>(GL_FLOAT, 1);
+        DrawWithType<GLdouble>(GL_DOUBLE, 1);
+    }
+}
+
 // Also where elements lie at odd addresses, and with textures that take a third coordinate.
 TEST_P(ArrayDraws, TakeEveryInterleavedFormat) {
     const TestWindow window({.client = {100, 50, 100 + Size, 50 + Size}});
@@ -236,15 +282,7 @@ TEST_P(ArrayDraws, TakeEveryInterleavedFormat) {
                         memcpy(&memory[size_t(1 + i * step + word * 4)], &value, 4);
                     }
                 }
-                const Picture expected = PictureOf([] {
-                    glBegin(GL_TRIANGLE_STRIP);
-                    for (int i = 0; i < count; ++i) {
-                        glArrayElement(i);
-                    }
-                    glEnd();
-                });
-                EXPECT_NE(expected.Count(0), Size * Size);
-                EXPECT_EQ(PictureOf([] { glDrawArrays(GL_TRIANGLE_STRIP, 0, count); }), expected);
+                ExpectSameByElement(count);
             }
         }
         target ? glDisable(target) : void();

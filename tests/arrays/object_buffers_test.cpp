@@ -40,6 +40,17 @@ int Covered() {
 TEST(ObjectBuffers, NamesAreTakenAgainAndBadOnesRefused) {
     const TestWindow window;
     const BufferCalls buffers;
+    for (int allocation : {0, 1}) {
+        Sim::Fail("GlobalAlloc", allocation);
+        EXPECT_EQ(buffers.create(16, nullptr, GL_STATIC_ATI), 0u);
+        EXPECT_EQ(glGetError(), GLenum(GL_OUT_OF_MEMORY));
+        Sim::StopFailing("GlobalAlloc");
+    }
+    glBegin(GL_TRIANGLES);
+    EXPECT_EQ(buffers.create(16, nullptr, GL_STATIC_ATI), 0u);
+    buffers.remove(1);
+    glEnd();
+    EXPECT_EQ(glGetError(), GLenum(GL_INVALID_OPERATION));
     EXPECT_EQ(buffers.create(16, nullptr, GL_STATIC_ATI), 1u);
     EXPECT_EQ(buffers.create(16, nullptr, GL_DYNAMIC_ATI), 2u);
     buffers.remove(1);
