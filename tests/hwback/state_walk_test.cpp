@@ -165,21 +165,56 @@ const Setting Tracing[] = {
 };
 using State = std::vector<int>;
 
-void Draw(unsigned seed) {
+struct Corner {
+    float color[4], normal[3], texCoord[2], place[3];
+};
+using DrawCorners = void (*)(GLenum mode, const std::vector<Corner>& corners);
+
+void DrawByVertex(GLenum mode, const std::vector<Corner>& corners) {
+    glBegin(mode);
+    for (const Corner& corner : corners) {
+        glColor4fv(corner.color);
+        glNormal3fv(corner.normal);
+        glTexCoord2fv(corner.texCoord);
+        glVertex3fv(corner.place);
+    }
+    glEnd();
+}
+
+void DrawByArrays(GLenum mode, const std::vector<Corner>& corners) {
+    glColorPointer(4, GL_FLOAT, sizeof(Corner), corners[0].color);
+    glNormalPointer(GL_FLOAT, sizeof(Corner), corners[0].normal);
+    glTexCoordPointer(2, GL_FLOAT, sizeof(Corner), corners[0].texCoord);
+    glVertexPointer(3, GL_FLOAT, sizeof(Corner), corners[0].place);
+    for (GLenum array : {GL_COLOR_ARRAY, GL_NORMAL_ARRAY, GL_TEXTURE_COORD_ARRAY, GL_VERTEX_ARRAY}) {
+        glEnableClientState(array);
+    }
+    glDrawArrays(mode, 0, GLsizei(corners.size()));
+}
+
+void DrawFromRange(GLenum mode, const std::vector<Corner>& corners) {
+    const auto setRange = ExtensionProc<void(APIENTRY*)(GLsizei, const void*)>("glVertexArrayRangeNV");
+    setRange(GLsizei(corners.size() * sizeof(Corner)), corners.data());
+    glEnableClientState(GL_VERTEX_ARRAY_RANGE_NV);
+    DrawByArrays(mode, corners);
+    setRange(0, nullptr);
+}
+
+void Draw(unsigned seed, DrawCorners draw = DrawByVertex) {
     std::mt19937 random(seed);
     const auto number = [&] { return float(random() % 2001) / 1000 - 1; };
     glClearColor(0.1f, 0.3f, 0.2f, 1);
     glClearStencil(1);
     glClear(GL_COLOR_BUFFER_BIT | GL_DEPTH_BUFFER_BIT | GL_STENCIL_BUFFER_BIT);
     for (GLenum mode : {GL_TRIANGLES, GL_POINTS, GL_QUAD_STRIP, GL_LINES, GL_POLYGON}) {
-        glBegin(mode);
-        for (int i = 0; i < 12; ++i) {
-            glColor4f(number(), number(), number(), number());
-            glNormal3f(number(), number(), 1);
-            glTexCoord2f(2 * number(), 2 * number());
-            glVertex3f(1.8f * number(), 1.8f * number(), number());
+        std::vector<Corner> corners(12);
+        for (Corner& corner : corners) {
+            corner = {{number(), number(), number(), number()},
+                      {number(), number(), 1},
+                      {2 * number(), 2 * number()},
+                      {1.8f * number(), 1.8f * number(), number()}};
         }
-        glEnd();
+        draw(mode, corners);
     }
 }
 
@@ -264,6 +299,22 @@ TEST_P(StateWalk, EndsInThePictureOfItsLastState) {
             Draw(seed);
             ASSERT_TRUE(walked == DrawnPicture()) << "walk " << walk << ", step " << step;
             wglMakeCurrent(window.dc, window.context);
+        }
+    }
+}
+
+TEST_P(StateWalk, TakesArraysInEveryState) {
+    Window window;
+    State state(std::size(Settings));
+    SetAll(state);
+    for (int step = 0; step < 200; ++step) {
+        Change(state, 10);
+        const unsigned seed = random();
+        Draw(seed);
+        const Picture byVertex = DrawnPicture();
+        for (const DrawCorners draw : {DrawByArrays, DrawFromRange}) {
+            Draw(seed, draw);
+            ASSERT_TRUE(byVertex == DrawnPicture()) << "step " << step << ", from range " << (draw == DrawFromRange);
         }
     }
 }
