@@ -82,10 +82,10 @@ static bool JoinStages(uint32_t (&first)[4], const uint32_t (&second)[4]) {
     return false;
 }
 
-// The last stage adds the secondary colour; where it has no room, one more does.
+// The last stage adds the secondary colour; where it has no room, or would scale it, one more does.
 static int AddSecondary(StageWords* stages, int count) {
-    constexpr uint32_t shift = 32 - 4 * Color.width, field = 63 << shift;
-    if ((stages[count - 1].words[0] & field) != Color.zero << shift) {
+    constexpr uint32_t shift = 32 - 4 * Color.width, field = 63 << shift, operation = (1 << shift) - 1;
+    if ((stages[count - 1].words[0] & (field | operation)) != Color.zero << shift) {
         stages[count++] = {{EncodePart(Color, PassOn, 0), KeptAlpha}};
     }
     uint32_t& word = stages[count - 1].words[0];

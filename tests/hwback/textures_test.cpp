@@ -217,6 +217,25 @@ TEST_P(HwTextures, TellTheChipInItsOwnWords) {
     }
 }
 
+// Whatever the last stage does, the secondary colour comes on top.
+TEST_P(HwTextures, GetTheSecondaryColourLast) {
+    const uint32_t texel = 0x80FFFFFF;  // half white
+    glTexImage2D(GL_TEXTURE_2D, 0, GL_RGBA8, 1, 1, 0, GL_RGBA, GL_UNSIGNED_BYTE, &texel);
+    glTexEnvi(GL_TEXTURE_ENV, GL_RGB_SCALE, 2);
+    glEnable(GL_COLOR_SUM_EXT);
+    ExtensionProc<PFNGLSECONDARYCOLOR3FEXTPROC>("glSecondaryColor3fEXT")(0.2f, 0, 0.1f);
+    const struct {
+        GLint mode;
+        uint32_t expected;  // on a gray of one quarter
+    } cases[] = {{GL_MODULATE, 0x734059}, {GL_DECAL, 0xD3A0BA}, {GL_COMBINE, 0xB3809A}};
+    for (const auto& c : cases) {
+        glTexEnvi(GL_TEXTURE_ENV, GL_TEXTURE_ENV_MODE, c.mode);
+        glColor3f(0.25f, 0.25f, 0.25f);
+        glRecti(-1, -1, 1, 1);
+        EXPECT_LE(Distance(DrawnPicture().At(8, 8), c.expected), 2) << c.mode;
+    }
+}
+
 // Each change by itself, with the same texture on the same unit.
 TEST_P(HwTextures, FollowWhateverMovesTheirCoordinates) {
     SetImage(4);
