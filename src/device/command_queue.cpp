@@ -264,7 +264,8 @@ void ReleaseCommandQueue(GLContext* context) {
             ReleaseProcessTextures();
         }
     }
-    ReleaseTexelStaging(context);
+    ReleaseTexelStaging(&context->device.staging);
+    ReleaseTexelStaging(&context->device.bitmaps);
     FreeAgpBuffers(device.agp);
     CloseSharedQueueBlock(context);
     free(device.queue.allocation);

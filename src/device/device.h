@@ -113,6 +113,13 @@ struct TexelCopy {
 // after row without gaps; null when the engine can't: finish it then, and write to the surface.
 uint8_t* CopyTexels(GLContext* context, const TexelCopy& copy);
 
+// A place for texels that a command names; the processor writes them before the command is submitted.
+struct StagedTexels {
+    uint8_t* texels;  // null: there is no room
+    uint32_t chipAddress;
+};
+StagedTexels StageTexels(GLContext* context, TexelStaging* staging, uint32_t bytes, bool inAgp);
+
 // ---- Dumps ---------------------------------------------------------------------------------------------------------
 
 extern uint32_t FrameCounter;  // swaps of the process

@@ -1,6 +1,8 @@
 // The chip's registers by byte address, and the words of its command stream.
 #pragma once
 
+#include <algorithm>
+#include <bit>
 #include <cstdint>
 
 enum Register : uint32_t {
@@ -215,6 +217,12 @@ enum TexelCode : uint32_t {
     TEXEL_ARGB8888 = 0x73000000,
     TEXEL_XRGB8888 = 0x74000000,
 };
+
+// Texture units take a pitch as nine bits and how far to shift them.
+constexpr uint32_t EncodeTexturePitch(uint32_t pitch) {
+    const uint32_t shift = std::min(std::countr_zero(pitch), 15);
+    return shift << 9 | pitch >> shift;
+}
 
 // Headers of the command stream.
 constexpr uint32_t RegWriteHeader = 0x36800000;  // | register; one value follows

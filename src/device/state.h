@@ -122,7 +122,7 @@ struct AgpCommandBuffer {
     uint32_t indexCount;
 };
 
-// Where texels wait for the 2D engine to copy them into textures.
+// A ring of texels that the engine has yet to read.
 struct TexelStaging {
     SurfaceMemoryBlock memory;
     uint32_t used;  // bytes that the engine may still have to read
@@ -169,7 +169,8 @@ struct DeviceState {
     Vertex* scratchVertices;
     CommandQueue queue;
     AgpCommandBuffer agp;
-    TexelStaging staging;
+    TexelStaging staging;  // on their way into textures
+    TexelStaging bitmaps;  // textures that bitmaps are drawn with
     HANDLE sharedMutex, sharedMapping;
     SharedQueueBlock* shared;
     bool sharedIsPrivate;  // no other process sees the block

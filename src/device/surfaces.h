@@ -69,7 +69,7 @@ void UpdateClipList(DrawableBuffers* buffers);
 
 // ---- Texel copies --------------------------------------------------------------------------------------------------
 
-void ReleaseTexelStaging(GLContext* context);
+void ReleaseTexelStaging(TexelStaging* staging);
 
 // ---- Supersampling -------------------------------------------------------------------------------------------------
 

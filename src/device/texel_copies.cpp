@@ -32,46 +32,54 @@ static uint8_t* CopyFromStream(GLContext* context, const TexelCopy& copy, uint32
     return texels;
 }
 
-// ---- Texels in AGP memory ------------------------------------------------------------------------------------------
+// ---- Texels in memory that the engine reads
+// --------------------------------------------------------------------------
 
-static bool HasStaging(GLContext* context) {
-    TexelStaging& staging = context->device.staging;
-    if (staging.memory.surface && staging.memory.surface->IsLost() != DD_OK) {
+static bool HasStaging(GLContext* context, TexelStaging* staging, bool inAgp) {
+    const bool askAgain = context->device.fullStateRequest;  // once for each submission
+    if (askAgain && staging->memory.surface && staging->memory.surface->IsLost() != DD_OK) {
         context->procs.finishEngine(context);
-        ReleaseTexelStaging(context);
+        ReleaseTexelStaging(staging);
     }
-    if (!staging.memory.surface && !staging.refused) {
-        staging.refused = !AllocSurfaceMemory(context, &staging.memory, StagingSize, true);
-        if (staging.refused) {
-            ReportDDrawError("agpbuf #609, Create SubImage Surface", DDERR_OUTOFMEMORY);
+    if (!staging->memory.surface && !staging->refused) {
+        staging->refused = !AllocSurfaceMemory(context, &staging->memory, StagingSize, inAgp);
+        if (staging->refused) {
+            ReportDDrawError(inAgp ? "agpbuf #609, Create SubImage Surface" : "DDraw: Allocate: Create",
+                             DDERR_OUTOFMEMORY);
         }
     }
-    return staging.memory.surface;
+    return staging->memory.surface;
 }
 
-void ReleaseTexelStaging(GLContext* context) {
-    FreeSurfaceMemory(&context->device.staging.memory);
-    context->device.staging = {};
+void ReleaseTexelStaging(TexelStaging* staging) {
+    FreeSurfaceMemory(&staging->memory);
+    *staging = {};
+}
+
+StagedTexels StageTexels(GLContext* context, TexelStaging* staging, uint32_t bytes, bool inAgp) {
+    if (bytes > StagingSize || !HasStaging(context, staging, inAgp)) {
+        return {};
+    }
+    if (bytes > StagingSize - staging->used) {
+        context->procs.finishEngine(context);
+        staging->used = 0;
+    }
+    const uint32_t start = staging->used;
+    staging->used += bytes;
+    return {staging->memory.address + start, staging->memory.chipAddress + start};
 }
 
 static uint8_t* CopyFromAgp(GLContext* context, const TexelCopy& copy, uint32_t bytes) {
-    TexelStaging& staging = context->device.staging;
-    if (bytes > StagingSize || !HasStaging(context)) {
+    const StagedTexels source = StageTexels(context, &context->device.staging, bytes, true);
+    if (!source.texels) {
         return nullptr;
     }
-    if (bytes > StagingSize - staging.used) {
-        context->procs.finishEngine(context);
-        staging.used = 0;
-    }
-    const uint32_t source = staging.memory.chipAddress + staging.used;
     Blit2DCommand command = DescribeCopy(context, copy, TexelsInAgp);
-    command.sourceOffset = source & 0x3FFFFF;
-    command.sourcePitch |= source >> 22 << 16;
+    command.sourceOffset = source.chipAddress & 0x3FFFFF;
+    command.sourcePitch |= source.chipAddress >> 22 << 16;
     PrepareOperation(context);
     Write2DCommand(context, command);
-    uint8_t* texels = staging.memory.address + staging.used;
-    staging.used += bytes;
-    return texels;
+    return source.texels;
 }
 
 uint8_t* CopyTexels(GLContext* context, const TexelCopy& copy) {

@@ -99,6 +99,5 @@ void APIENTRY ExecBitmap(GLsizei width, GLsizei height, GLfloat xOrigin, GLfloat
     if (width < 0 || height < 0) {
         return SetGLError(GL_INVALID_VALUE);
     }
-    PreparePixelCommand(context);
     RenderBitmap(context, {width, height, xOrigin, yOrigin, xMove, yMove}, bitmap);
 }

@@ -14,6 +14,7 @@ void InstallHwContextProcs(GLContext* context) {
         return;
     }
     procs.finishEngine = FinishHw;
+    procs.pickBitmap = Nop;  // after the rest
     procs.pickBlend = ValidateHwBlendState;
     procs.pickPoints = PickHwPointProcs;
     procs.pickLines = PickHwLineProcs;

@@ -83,5 +83,6 @@ void ValidateHwState(GLContext* context) {
         CommitHwRegisterImages(context);
     }
     UpdateDirectVertexBar(context);
+    PickHwBitmapProc(context);
     validation.dirtyGroups = validation.dirtyTables = 0;
 }

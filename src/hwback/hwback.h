@@ -12,6 +12,9 @@ bool ChipDraws(const GLContext* context);
 
 // Sends what changed before a primitive of this code opens, and says by the open state whether it goes on or begins.
 void EmitDirtyHwState(GLContext* context, uint32_t code);
+// Sends what changed of what decides over fragments, before an operation outside a primitive; not the `ownGroups`
+// (RegDirtyBit), which the caller writes itself.
+void EmitFragmentHwState(GLContext* context, uint32_t ownGroups);
 // Sends every register.
 void EmitFullHwState(GLContext* context);
 
@@ -35,6 +38,11 @@ inline uint32_t PackColorRGBA(const float color[4]) {
 // Of a channel from 0 to 255: rounded, with halfway below 128, and not clamped.
 inline uint32_t RoundChannel255(float value) {
     return value == 127.5f ? 127 : FloatBits(value + 12582912.0f) & 0xFF;
+}
+
+inline uint32_t PackColorRGBA255(const float color[4]) {
+    return RoundChannel255(color[3]) << 24 | RoundChannel255(color[0]) << 16 | RoundChannel255(color[1]) << 8 |
+           RoundChannel255(color[2]);
 }
 
 // ---- Vertices ------------------------------------------------------------------------------------------------------

@@ -337,11 +337,27 @@ static void EmitChangedHwRegs(GLContext* context, uint32_t dirty) {
 
 // ---- Before a primitive --------------------------------------------------------------------------------------------
 
+static bool EngineStateUnknown(const GLContext* context) {
+    return context->device.fullStateRequest || LastEmitWindow != context->device.window;
+}
+
+void EmitFragmentHwState(GLContext* context, uint32_t ownGroups) {
+    PrepareOperation(context);
+    if (EngineStateUnknown(context)) {
+        return EmitFullHwState(context);
+    }
+    const uint32_t dirty = context->hw.dirty & ~(REG_DIRTY_TNL | ownGroups);
+    if (dirty) {
+        EmitChangedHwRegs(context, dirty);
+        context->hw.dirty &= ~dirty;
+    }
+}
+
 // Sends what is due, with the open packet closed. False when there is nothing and the packet goes on.
 static bool SendPendingState(GLContext* context, uint32_t code) {
     DeviceState& device = context->device;
     HwState& hw = context->hw;
-    if (device.fullStateRequest || LastEmitWindow != device.window) {
+    if (EngineStateUnknown(context)) {
         ClosePrimitive(context);
         EmitFullHwState(context);
         return true;

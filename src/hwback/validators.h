@@ -43,6 +43,9 @@ bool NeedSoftwareTnl(GLContext* context);
 // Finds the classes of primitives that the chip can't draw now.
 void ChooseHwPrimFallback(GLContext* context);
 
+// Decides whether the chip draws bitmaps.
+void PickHwBitmapProc(GLContext* context);
+
 // Decides whether glVertex may write into the chip's vertex data.
 void UpdateDirectVertexBar(GLContext* context);
 

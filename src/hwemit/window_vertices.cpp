@@ -19,7 +19,7 @@ static uint32_t* WritePlace(const GLContext* context, uint32_t* out, const Verte
 // The second word has the highlights, and the fog factor on top.
 template <bool Specular, bool Fog> static uint32_t* WriteColors(uint32_t* out, const Vertex* vertex) {
     const float* color = vertex->colors[0];
-    *out++ = PackRgb(color) | RoundChannel255(color[3]) << 24;
+    *out++ = PackColorRGBA255(color);
     if constexpr (Specular || Fog) {
         *out++ = (Specular ? PackRgb(vertex->colors[2]) : 0) | (Fog ? RoundChannel255(vertex->fog * 255) << 24 : 0);
     }

@@ -17,19 +17,24 @@ void ShadeRasterFragment(GLContext* context, Fragment* fragment) {
     }
 }
 
+BitmapPlace PlaceOfBitmap(const GLContext* context, const BitmapParams& params) {
+    const float* raster = context->state.rasterVertex.window;
+    const int step = context->window.yInverted ? -1 : 1;
+    return {Truncate<int32_t>(raster[0] - params.xOrigin), Truncate<int32_t>(raster[1] - float(step) * params.yOrigin),
+            step};
+}
+
 // Draws a fragment for each bit that is set inside the clip box.
 static void DrawBits(GLContext* context, const BitmapParams& params, const GLubyte* bits) {
     const Vertex& raster = context->state.rasterVertex;
     const auto& box = context->window.clipBox;
-    const int step = context->window.yInverted ? -1 : 1;
     Fragment fragment = {.z = Truncate<uint32_t>(double(raster.window[2]) * 0x1p32)};
     for (int c = 0; c < 4; ++c) {
         fragment.color[c] = (*raster.colors)[c] * context->colorScales.toBuffer[c];
     }
     ShadeRasterFragment(context, &fragment);
 
-    const int64_t x0 = Truncate<int32_t>(raster.window[0] - params.xOrigin);
-    const int64_t y0 = Truncate<int32_t>(raster.window[1] - float(step) * params.yOrigin);
+    const auto [x0, y0, step] = PlaceOfBitmap(context, params);
     const int64_t firstColumn = std::max<int64_t>(box.x0 - x0, 0);
     const int64_t endColumn = std::min<int64_t>(box.x1 - x0, params.width);
     const size_t rowBytes = (size_t(params.width) + 7) / 8;
@@ -55,6 +60,7 @@ void RasterizeBitmapSw(GLContext* context, const BitmapParams& params, const GLu
     if (context->renderMode == GL_FEEDBACK) {
         FeedbackPixels(context, GL_BITMAP_TOKEN);
     } else if (context->renderMode == GL_RENDER && bits) {
+        PreparePixelCommand(context);
         LockContextBuffers(context);
         DrawBits(context, params, bits);
         UnlockContextBuffers(context);
@@ -69,6 +75,12 @@ void MoveRasterPosition(GLContext* context, float x, float y) {
 }
 
 void RenderBitmap(GLContext* context, const BitmapParams& params, const GLubyte* bitmap) {
+    GLubyte letter[512];  // text allocates nothing
+    const uint64_t size = (uint64_t(params.width) + 7) / 8 * uint64_t(params.height);
+    if (bitmap && size && size <= sizeof letter) {
+        CopyClientImage(context, params.width, params.height, 1, GL_COLOR_INDEX, GL_BITMAP, bitmap, letter);
+        return context->pixel.procs.bitmap(context, params, letter);
+    }
     void* bits = UnpackClientImage(context, params.width, params.height, 1, GL_COLOR_INDEX, GL_BITMAP, bitmap);
     context->pixel.procs.bitmap(context, params, static_cast<const GLubyte*>(bits));
     context->allocator.release(context, bits);

@@ -141,6 +141,12 @@ static uint8_t ReverseBits(uint8_t byte) {
 }
 
 static void CopyBits(const PixelImageDesc& image, const uint8_t* from, int width, uint8_t* to) {
+    if (!image.lsbFirst && image.bitOffset == 0) {
+        const int last = (width - 1) / 8;
+        memcpy(to, from, size_t(last) + 1);
+        to[last] &= uint8_t(0xFF00u >> (width - last * 8));
+        return;
+    }
     auto read = [&](int byte) { return image.lsbFirst ? ReverseBits(from[byte]) : from[byte]; };
     for (int bit = 0; bit < width; bit += 8) {
         const int left = std::min(width - bit, 8);

@@ -40,6 +40,9 @@ constexpr int PackedTypeCount = std::size(PackedTypes);
 
 // The place of a type in the table; -1 for types with an element for each component.
 constexpr int FindPackedType(GLenum type) {
+    if (type >= GL_BYTE && type <= GL_BITMAP) {  // text asks for each letter
+        return -1;
+    }
     for (int i = 0; i < PackedTypeCount; ++i) {
         if (PackedTypes[i].type == type) {
             return i;

@@ -13,7 +13,13 @@ void ReadPixelsGeneric(GLContext*, GLint x, GLint y, GLsizei width, GLsizei heig
                        void* pixels);
 void CopyPixelsGeneric(GLContext*, GLint x, GLint y, GLsizei width, GLsizei height, GLenum format);
 void RasterizeBitmapSw(GLContext*, const BitmapParams& params, const GLubyte* bits);
-// Draws a bitmap of the application's memory by the processor, and moves the raster position.
+// The pixel of a bitmap's first bit, with the window's origin, and the way to the next row.
+struct BitmapPlace {
+    int64_t x, y;
+    int step;
+};
+BitmapPlace PlaceOfBitmap(const GLContext*, const BitmapParams& params);
+// Draws a bitmap of the application's memory, and moves the raster position.
 void RenderBitmap(GLContext*, const BitmapParams& params, const GLubyte* bitmap);
 void MoveRasterPosition(GLContext*, float x, float y);
 // Texture and fog at the raster position, for the colour of a fragment there.

@@ -1,0 +1,62 @@
+// Pixel rectangles of 512 x 512 beside a copy of the same bytes, and text.
+#include <GL/glext.h>
+
+#include <cstring>
+#include <vector>
+
+#include "gl_window.h"
+#include "measure.h"
+
+constexpr int Size = 512;
+
+static void Copy(benchmark::State& state, int bytesPerPixel) {
+    const std::vector<char> from(size_t(Size) * Size * size_t(bytesPerPixel), 1);
+    std::vector<char> to(from.size());
+    for (auto _ : Measure(state)) {
+        memcpy(to.data(), from.data(), from.size());
+        benchmark::DoNotOptimize(to.data());
+    }
+}
+BENCHMARK_CAPTURE(Copy, 4 bytes, 4);
+BENCHMARK_CAPTURE(Copy, 3 bytes, 3);
+
+static void Read(benchmark::State& state, GLenum format, const char* against) {
+    const GlWindow window;
+    std::vector<char> pixels(size_t(Size) * Size * 4);
+    for (auto _ : Measure(state, against)) {
+        glReadPixels(0, 0, Size, Size, format, GL_UNSIGNED_BYTE, pixels.data());
+    }
+}
+BENCHMARK_CAPTURE(Read, BGRA, GL_BGRA, "Copy/4 bytes");
+BENCHMARK_CAPTURE(Read, RGB, GL_RGB, "Copy/3 bytes");
+
+static void Draw(benchmark::State& state, GLenum format, const char* against) {
+    const GlWindow window;
+    const std::vector<char> pixels(size_t(Size) * Size * 4, 100);
+    glRasterPos2f(-1, -1);
+    for (auto _ : Measure(state, against)) {
+        glDrawPixels(Size, Size, format, GL_UNSIGNED_BYTE, pixels.data());
+    }
+}
+BENCHMARK_CAPTURE(Draw, BGRA, GL_BGRA, "Copy/4 bytes");
+BENCHMARK_CAPTURE(Draw, RGB, GL_RGB, "Copy/3 bytes");
+
+constexpr int Letters = 64;
+
+// A letter of 8 x 13 from a list, as fonts have them.
+static void LettersFromLists(benchmark::State& state) {
+    const GlWindow window;
+    const GLubyte bits[13] = {0, 0, 0xC3, 0xC3, 0xC3, 0xC3, 0xFF, 0xC3, 0xC3, 0xC3, 0x66, 0x3C, 0x18};
+    glPixelStorei(GL_UNPACK_ALIGNMENT, 1);
+    glNewList(1, GL_COMPILE);
+    glBitmap(8, 13, 0, 2, 10, 0, bits);
+    glEndList();
+    const std::vector<GLubyte> text(Letters, 1);
+    for (auto _ : Measure(state, "", Letters)) {
+        glRasterPos2f(-1, 0);
+        glCallLists(Letters, GL_UNSIGNED_BYTE, text.data());
+    }
+}
+BENCHMARK(LettersFromLists);
+
+BENCHMARK_MAIN();
