@@ -11,12 +11,6 @@
 #include "vprog/vprog.h"
 
 void MarkTexUnitProjective(GLContext*, int) {}
-void UpdateLineStippleTexture(GLContext*) {}
-void UpdatePolygonStippleTexture(GLContext*) {}
-void CreateSmoothPointTexture(GLContext*) {}
-const EmulationImage* FindEmulationImage(GLContext*) {
-    return nullptr;
-}
 
 void TransformLightsToObject(GLContext*) {}
 

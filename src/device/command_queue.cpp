@@ -266,6 +266,7 @@ void ReleaseCommandQueue(GLContext* context) {
     }
     ReleaseTexelStaging(&context->device.staging);
     ReleaseTexelStaging(&context->device.bitmaps);
+    ReleaseTexelStaging(&context->hw.emulationTextures.ring);
     FreeAgpBuffers(device.agp);
     CloseSharedQueueBlock(context);
     free(device.queue.allocation);

@@ -118,7 +118,7 @@ struct StagedTexels {
     uint8_t* texels;  // null: there is no room
     uint32_t chipAddress;
 };
-StagedTexels StageTexels(GLContext* context, TexelStaging* staging, uint32_t bytes, bool inAgp);
+StagedTexels StageTexels(GLContext* context, TexelStaging* staging, uint32_t bytes, uint32_t capacity, bool inAgp);
 
 // ---- Dumps ---------------------------------------------------------------------------------------------------------
 

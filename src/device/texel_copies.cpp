@@ -35,14 +35,14 @@ static uint8_t* CopyFromStream(GLContext* context, const TexelCopy& copy, uint32
 // ---- Texels in memory that the engine reads
 // --------------------------------------------------------------------------
 
-static bool HasStaging(GLContext* context, TexelStaging* staging, bool inAgp) {
+static bool HasStaging(GLContext* context, TexelStaging* staging, uint32_t capacity, bool inAgp) {
     const bool askAgain = context->device.fullStateRequest;  // once for each submission
     if (askAgain && staging->memory.surface && staging->memory.surface->IsLost() != DD_OK) {
         context->procs.finishEngine(context);
         ReleaseTexelStaging(staging);
     }
     if (!staging->memory.surface && !staging->refused) {
-        staging->refused = !AllocSurfaceMemory(context, &staging->memory, StagingSize, inAgp);
+        staging->refused = !AllocSurfaceMemory(context, &staging->memory, capacity, inAgp);
         if (staging->refused) {
             ReportDDrawError(inAgp ? "agpbuf #609, Create SubImage Surface" : "DDraw: Allocate: Create",
                              DDERR_OUTOFMEMORY);
@@ -56,11 +56,11 @@ void ReleaseTexelStaging(TexelStaging* staging) {
     *staging = {};
 }
 
-StagedTexels StageTexels(GLContext* context, TexelStaging* staging, uint32_t bytes, bool inAgp) {
-    if (bytes > StagingSize || !HasStaging(context, staging, inAgp)) {
+StagedTexels StageTexels(GLContext* context, TexelStaging* staging, uint32_t bytes, uint32_t capacity, bool inAgp) {
+    if (bytes > capacity || !HasStaging(context, staging, capacity, inAgp)) {
         return {};
     }
-    if (bytes > StagingSize - staging->used) {
+    if (bytes > capacity - staging->used) {
         context->procs.finishEngine(context);
         staging->used = 0;
     }
@@ -70,7 +70,7 @@ StagedTexels StageTexels(GLContext* context, TexelStaging* staging, uint32_t byt
 }
 
 static uint8_t* CopyFromAgp(GLContext* context, const TexelCopy& copy, uint32_t bytes) {
-    const StagedTexels source = StageTexels(context, &context->device.staging, bytes, true);
+    const StagedTexels source = StageTexels(context, &context->device.staging, bytes, StagingSize, true);
     if (!source.texels) {
         return nullptr;
     }

@@ -232,6 +232,9 @@ void APIENTRY ExecBegin(GLenum mode) {
     if (quads != wereQuads && context->state.polygon.frontMode == GL_LINE) {
         MarkDirty(context, DIRTY_POLYGON);  // quadrilaterals have outlines of their own
     }
+    if (context->hw.emulationFollowsMode && mode != geometry.mode) {
+        MarkDirty(context, DIRTY_GENERIC | DIRTY_TEXTURE);
+    }
     geometry.mode = mode;
     ValidatePending(context);
     context->validation.beginState = InsideBegin;

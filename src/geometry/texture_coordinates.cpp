@@ -87,23 +87,8 @@ void TexCoordCopy(GLContext* context, int unit, Vertex* vertex) {
 
 // ---- All units -----------------------------------------------------------------------------------------------------
 
-// The chip looks the comparison up in a texture, by the two upper bytes of the depth.
-static void ComputeCompareCoords(const GLContext* context, Vertex* vertex) {
-    const int set = context->textures.activeCount;
-    if (set == MaxTextureUnits) {
-        return;
-    }
-    const float* compared = vertex->texCoord[context->hw.compareUnit];
-    const float depth = compared[2] / compared[3];
-    vertex->texCoord[set][0] = 256 * depth - truncf(256 * depth);
-    vertex->texCoord[set][1] = depth - truncf(depth);
-}
-
 void TexCoordAllUnits(GLContext* context, Vertex* vertex) {
     for (int unit = 0; unit < context->textures.activeCount; ++unit) {
         context->geometry.procs.texGen[unit](context, unit, vertex);
-    }
-    if (context->hw.emulation == Emulation::DepthCompare) {
-        ComputeCompareCoords(context, vertex);
     }
 }

@@ -62,12 +62,6 @@ static void StencilRestored(GLContext* context) {
     }
 }
 
-static void PointRestored(GLContext* context) {
-    if (context->state.enable.bits & EnablePointSmooth) {
-        CreateSmoothPointTexture(context);
-    }
-}
-
 static void TransformRestored(GLContext* context) {
     UpdateVertexNeedFlags(context);
     context->hw.tnlDirtyBits |= TnlDirtyClipPlanes;
@@ -79,7 +73,6 @@ static void ScissorRestored(GLContext* context) {
 
 static void EnablesRestored(GLContext* context) {
     TransformRestored(context);
-    PointRestored(context);
     StencilRestored(context);
     ColorMaterialChanged(context);
     ComputeClipBox(context);
@@ -123,10 +116,10 @@ static constexpr AttribGroup Groups[] = {
     {GL_LIGHTING_BIT, Copy<&AttribState::lighting>, EnableLighting | EnableColorMaterial,
      DIRTY_LIGHTING | DIRTY_PROGRAM, 0, LightingRestored},
     {GL_LINE_BIT, Copy<&AttribState::line>, EnableLineStipple | EnableLineSmooth, DIRTY_LINE, 0,
-     [](GLContext* context) { UpdateLineStippleTexture(context); }},
+     [](GLContext* context) { ForgetEmulationImage(context, Emulation::LineStipple); }},
     {GL_LIST_BIT, Copy<&AttribState::listBase>, 0, 0, 0, Nop},
     {GL_PIXEL_MODE_BIT, Copy<&AttribState::pixel>, 0, DIRTY_PIXEL, 0, Nop},
-    {GL_POINT_BIT, Copy<&AttribState::point>, EnablePointSmooth, DIRTY_POINT | DIRTY_PROGRAM, 0, PointRestored},
+    {GL_POINT_BIT, Copy<&AttribState::point>, EnablePointSmooth, DIRTY_POINT | DIRTY_PROGRAM, 0, Nop},
     {GL_POLYGON_BIT, Copy<&AttribState::polygon>,
      EnablePolygonSmooth | EnableCullFace | EnablePolygonStipple | EnablePolygonOffsetPoint | EnablePolygonOffsetLine |
          EnablePolygonOffsetFill,

@@ -116,11 +116,6 @@ static void SwitchChanged(GLContext* context, GLenum cap, bool on) {
                 MarkDirty(context, DIRTY_POLYGON);  // another triangle procedure
             }
             break;
-        case GL_POINT_SMOOTH:
-            if (on) {
-                CreateSmoothPointTexture(context);
-            }
-            break;
         case GL_STENCIL_TEST:
             if (on) {
                 EnableStencilInDepthBuffer(context);

@@ -62,7 +62,7 @@ static TexGenProc FindTexGenProc(const GLContext* context, int unit) {
 
 void PickTexGenProcs(GLContext* context) {
     GeometryProcs& procs = context->geometry.procs;
-    bool anyWork = context->hw.emulation == Emulation::DepthCompare;  // takes its coordinates from the driver
+    bool anyWork = false;
     for (int unit = 0; unit < context->textures.activeCount; ++unit) {
         procs.texGen[unit] = FindTexGenProc(context, unit);
         if (procs.texGen[unit] == TexCoordCopy && context->matrices.texture[unit].top->matrix.type == MATRIX_IDENTITY) {

@@ -308,8 +308,8 @@ void APIENTRY ExecLineStipple(GLint factor, GLushort pattern) {
     if (GLContext* context = GetContextOutsideBegin()) {
         context->state.line.stippleRepeat = uint16_t(std::clamp(factor, 1, 256));
         context->state.line.stipplePattern = pattern;
-        UpdateLineStippleTexture(context);
-        MarkDirty(context, DIRTY_LINE | DIRTY_TEXTURE);
+        ForgetEmulationImage(context, Emulation::LineStipple);
+        MarkDirty(context, DIRTY_LINE);
     }
 }
 
@@ -385,12 +385,8 @@ void PolygonStippleChanged(GLContext* context) {
         const uint8_t* bytes = pattern.rows[row];
         context->raster.span.stippleRows[row] = uint32_t(bytes[0]) << 24 | bytes[1] << 16 | bytes[2] << 8 | bytes[3];
     }
-    if (context->applicationId == AppConformTest) {
-        MarkDirty(context, DIRTY_POLYGON);
-        return;
-    }
-    UpdatePolygonStippleTexture(context);
-    MarkDirty(context, DIRTY_POLYGON | DIRTY_TEXTURE);
+    ForgetEmulationImage(context, Emulation::PolygonStipple);
+    MarkDirty(context, DIRTY_POLYGON);
 }
 
 void APIENTRY ExecPolygonStipple(const GLubyte* mask) {

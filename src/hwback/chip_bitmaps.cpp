@@ -10,6 +10,7 @@
 #include "pixel/pixel.h"
 
 constexpr int LargestTexture = 2048;
+constexpr uint32_t RingSize = 0x100000;
 
 struct BitmapTexture {
     uint32_t width, height, chipAddress;
@@ -20,7 +21,7 @@ static bool UploadBitmapTexture(GLContext* context, const BitmapParams& params, 
     const uint32_t rowBytes = (uint32_t(params.width) + 7) / 8;
     *texture = {std::bit_ceil(rowBytes * 8), std::bit_ceil(uint32_t(params.height))};
     const StagedTexels staged =
-        StageTexels(context, &context->device.bitmaps, texture->width * texture->height * 2, false);
+        StageTexels(context, &context->device.bitmaps, texture->width * texture->height * 2, RingSize, false);
     if (!staged.texels) {
         return false;
     }

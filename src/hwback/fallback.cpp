@@ -19,11 +19,6 @@ static bool StencilOutOfReach(const GLContext* context) {
     return context->validation.rasterModes & RMF_STENCIL && context->visual.depthBits == 16;
 }
 
-// The emulations need a texture unit and a vertex format for it.
-static bool EmulationLacksUnit(const GLContext* context) {
-    return context->hw.emulationUnitOn && context->textures.activeCount == (ChipFamily == 2048 ? 4 : 2);
-}
-
 // The older family divides all coordinates by one q; the newer one has room for r or q.
 static bool CoordinatesOutOfReach(const GLContext* context) {
     if (ChipFamily == 1024) {
@@ -48,12 +43,26 @@ static bool NeedsProcessor(GLContext* context) {
            (HasMode(context, RMF_TEXTURE) && !PlaceTextures(context));
 }
 
+// Stipples that no emulation draws. Those of another class count when it is drawn.
+static void FallBackForStipples(GLContext* context) {
+    HwState& hw = context->hw;
+    const PolygonState& polygon = context->state.polygon;
+    const bool polygons = ClassOfMode(context->geometry.mode) == ClassTriangles;
+    const bool lines = !polygons || polygon.frontMode == GL_LINE || polygon.backMode == GL_LINE;
+    if (lines && HasMode(context, RMF_LINE_STIPPLE) && !ChipStipplesLines(context) &&
+        hw.emulation != Emulation::LineStipple) {
+        hw.fallback[PrimLines] = true;
+    }
+    if (polygons && HasMode(context, RMF_POLYGON_STIPPLE) && hw.emulation != Emulation::PolygonStipple) {
+        hw.fallback[PrimTriangles] = true;
+    }
+}
+
 void ChooseHwPrimFallback(GLContext* context) {
     HwState& hw = context->hw;
     const bool conformance = context->applicationId == AppConformTest && !(context->appPatchFlags & PatchNoFallback);
     const bool unable = StencilOutOfReach(context) || context->renderMode != GL_RENDER ||
-                        CoordinatesOutOfReach(context) || EmulationLacksUnit(context) ||
-                        (conformance && AnyBorderColor(context));
+                        CoordinatesOutOfReach(context) || (conformance && AnyBorderColor(context));
     const bool all = !ChipDraws(context) || BuffersMissing(context) ||
                      (unable && !(context->appPatchFlags & PatchNoFallback)) || NeedsProcessor(context);
     uint8_t former[PrimCodeCount];
@@ -69,9 +78,10 @@ void ChooseHwPrimFallback(GLContext* context) {
         hw.fallback[PrimLines] = true;
     }
     const PolygonState& polygon = context->state.polygon;
-    hw.fallback[PrimPoints] |= uint8_t(hw.softwareTnl && context->state.enable.bits & EnablePointSmooth);
-    hw.fallback[PrimLines] |= uint8_t(ChipFamily < 2048 && HasMode(context, RMF_LINE_STIPPLE));
-    hw.fallback[PrimTriangles] |= uint8_t(HasMode(context, RMF_POLYGON_STIPPLE));
+    if (hw.softwareTnl && context->state.enable.bits & EnablePointSmooth && hw.emulation != Emulation::SmoothPoints) {
+        hw.fallback[PrimPoints] = true;
+    }
+    FallBackForStipples(context);
     if (hw.fallback[PrimTriangles]) {  // of which the chip makes what is larger than a pixel
         hw.fallback[PrimPoints] |= uint8_t(context->state.point.integerSize != 1);
         hw.fallback[PrimLines] |= uint8_t(context->state.line.integerWidth != 1);
@@ -95,11 +105,10 @@ void UpdateDirectVertexBar(GLContext* context) {
     const PolygonState& polygon = state.polygon;
     const bool everyFaceCulled = state.enable.bits & EnableCullFace && polygon.cullFace == GL_FRONT_AND_BACK;
     const bool onePixelWide = state.point.integerSize == 1 && state.line.integerWidth == 1;
-    const bool emulatesStipple = ChipFamily < 2048 && state.enable.bits & EnableLineStipple;
     const bool roundPoints = ChipFamily == 2048 && state.enable.bits & EnablePointSmooth;  // have a format of their own
     const bool canDo = Chosen.commandMode == 2 && context->device.bufferMode && !Chosen.disableFastToAGP &&
                        ChipModel != ModelQN1 && !(IsQM6OrQN3() && SharesEngine(context));
     hw.copiesAttribs = !hw.swPathsActive && !hw.vertexStageOn && hw.emulation == Emulation::None && onePixelWide &&
-                       polygon.frontMode == GL_FILL && !everyFaceCulled && !emulatesStipple && !roundPoints;
+                       polygon.frontMode == GL_FILL && !everyFaceCulled && !roundPoints;
     hw.directAllowed = canDo && hw.copiesAttribs && !AnyUnitOfKind(context, ThreeCoordinateKinds);
 }

@@ -119,7 +119,7 @@ void PickHwLineProcs(GLContext* context) {
         PutRenderProcs(context, GL_LINES, GL_LINE_STRIP, SwRenderProcs);
         return;
     }
-    context->geometry.procs.line = PickEmitter(context, ClassLines, hw.emulationUnitOn, FindLineEmitterHw);
+    context->geometry.procs.line = PickEmitter(context, ClassLines, false, FindLineEmitterHw);
     hw.primCodes[ClassLines] = PrimLines;
     SetSetupWord(context, ClassLines, kept | HwPrimFuncs.setupBits | SETUP_COMMON | SETUP_OBJECT_SPACE | SETUP_LINES);
     PutRenderProcs(context, GL_LINES, GL_LINE_STRIP, HwRenderProcs);
@@ -177,7 +177,7 @@ void PickHwTriangleProcs(GLContext* context) {
         PutRenderProcs(context, GL_TRIANGLES, GL_POLYGON, SwRenderProcs);
         return;
     }
-    PickPolygonMode(context, PickEmitter(context, ClassTriangles, hw.emulationUnitOn, FindTriangleEmitterHw));
+    PickPolygonMode(context, PickEmitter(context, ClassTriangles, false, FindTriangleEmitterHw));
     SetSetupWord(context, ClassTriangles, kept | SETUP_OBJECT_SPACE | SETUP_TRIANGLES);
     const PolygonState& polygon = context->state.polygon;
     if (context->state.enable.bits & EnableCullFace && polygon.cullFace == GL_FRONT_AND_BACK) {

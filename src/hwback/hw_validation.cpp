@@ -17,6 +17,7 @@ static void ChooseTransform(GLContext* context) {
         PickUnitTextures(context);
         dirty |= context->textures.kinds != kinds ? DIRTY_GENERIC : 0u;
     }
+    ChooseEmulationTexture(context);
     const bool software = NeedSoftwareTnl(context);
     if (software != hw.softwareTnl) {
         hw.softwareTnl = software;

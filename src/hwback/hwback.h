@@ -63,7 +63,7 @@ inline bool AnyUnitOfKind(const GLContext* context, uint32_t kinds) {
 
 // The sets of texture coordinates that vertices bring: those of the units in use, and an emulation's.
 inline int CoordinateSets(const GLContext* context) {
-    return context->textures.activeCount + (context->hw.emulationUnitOn ? 1 : 0);
+    return context->textures.activeCount + (context->hw.emulation != Emulation::None ? 1 : 0);
 }
 
 // ---- Transform -----------------------------------------------------------------------------------------------------
@@ -77,12 +77,9 @@ void MarkTexUnitProjective(GLContext* context, int unit);
 
 // ---- Emulation textures --------------------------------------------------------------------------------------------
 
-// Bring the textures through which the chip stipples up to date with the context's patterns.
-void UpdateLineStippleTexture(GLContext* context);
-void UpdatePolygonStippleTexture(GLContext* context);
-// Makes the disc that smooth points are drawn with, once.
-void CreateSmoothPointTexture(GLContext* context);
-// The image that the emulation in force needs, made when it isn't there yet; null when it can't be made.
+// The pattern that an emulation draws with changed.
+void ForgetEmulationImage(GLContext* context, Emulation emulation);
+// The image that the emulation in force needs, written when it isn't there yet; null when there is no memory for it.
 const EmulationImage* FindEmulationImage(GLContext* context);
 
 // ---- Validation ----------------------------------------------------------------------------------------------------

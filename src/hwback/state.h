@@ -88,15 +88,20 @@ struct LightRegs {
 
 using QuadProc = void (*)(GLContext*, Vertex*, Vertex*, Vertex*, Vertex*);
 
-// An emulation takes a texture unit behind those that the application uses.
-enum class Emulation : uint8_t { None = 0, SmoothPoints = 1, LineStipple = 2, PolygonStipple = 4, DepthCompare = 8 };
+// What the chip draws through a texture of the driver's own, while the application uses none.
+enum class Emulation : uint8_t { None, SmoothPoints, LineStipple, PolygonStipple };
+constexpr int EmulationCount = 4;
 
-// A texture of the driver's own that an emulation draws through, as a texture unit is told of it.
+// Such a texture, as the first texture unit is told of it.
 struct EmulationImage {
-    IDirectDrawSurface* surface;
-    uint8_t* texels;
-    uint32_t pitch;
-    uint32_t chipAddress;  // of the row in use; a byte offset in video memory
+    uint32_t chipAddress;  // 0 while it has to be written; a byte offset in video memory
+    uint32_t layout;       // TexelCode
+    uint32_t pitch, width, height;
+};
+
+struct EmulationTextures {
+    TexelStaging ring;
+    EmulationImage images[EmulationCount];
 };
 
 struct HwState {
@@ -126,14 +131,14 @@ struct HwState {
     PointProc emitPoint;
     LineProc emitLine;
     TriangleProc emitTriangle;
-    QuadProc quad, quadStrip;  // draw one quadrilateral of either mode
-    bool copiesAttribs;        // the chip takes the attributes of vertices as they are, for every primitive
-    bool materialsInside;      // the program changes materials between the vertices of a primitive
-    bool seeThrough;           // drawn as the stereo display tool asks, not as the application does
-    bool directAllowed;        // glVertex may write into the chip's vertex data
-    Emulation emulation;
-    bool emulationUnitOn;
-    uint8_t compareUnit;  // whose depth comparison is emulated
+    QuadProc quad, quadStrip;   // draw one quadrilateral of either mode
+    bool copiesAttribs;         // the chip takes the attributes of vertices as they are, for every primitive
+    bool materialsInside;       // the program changes materials between the vertices of a primitive
+    bool seeThrough;            // drawn as the stereo display tool asks, not as the application does
+    bool directAllowed;         // glVertex may write into the chip's vertex data
+    Emulation emulation;        // for the class of primitives that is drawn
+    bool emulationFollowsMode;  // another class may need another one
+    EmulationTextures emulationTextures;
 
     // Texture coordinates that the driver computes although the chip transforms.
     bool vertexStageOn;

@@ -552,7 +552,7 @@ void ClipToClipBox(GLContext* context) {
 void ValidateHwLineStipple(GLContext* context) {
     HwState& hw = context->hw;
     const LineState& line = context->state.line;
-    const bool on = context->state.enable.bits & EnableLineStipple && ChipFamily == 2048;
+    const bool on = context->state.enable.bits & EnableLineStipple && ChipStipplesLines(context);
     SetBits(hw.built[REG_ENABLE1], ENABLE1_LINE_STIPPLE, on);
     const uint32_t word = 0x8000 | (on ? uint32_t(line.stipplePattern) << 16 | uint32_t(line.stippleRepeat - 1) : 0);
     SetRegister(context, REG_LINE_STIPPLE, word, REG_DIRTY_STEREO);  // of the same group

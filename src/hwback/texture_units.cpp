@@ -62,12 +62,6 @@ static uint32_t WrapRCode(GLenum mode) {
 
 // ---- Images --------------------------------------------------------------------------------------------------------
 
-// Nine bits, and how far they are shifted.
-static uint32_t EncodePitch(uint32_t pitch) {
-    const auto shift = std::min(uint32_t(__builtin_ctz(pitch | 0x8000)), 15u);
-    return shift << 9 | pitch >> shift;
-}
-
 // The levels that the chip may take, from the base level on.
 static int CountLevels(const TextureObject* object) {
     const TextureParams& params = object->params;
@@ -85,11 +79,11 @@ static uint32_t SetImages(GLContext* context, int unit, const TextureObject* obj
         const int face = object->dimension == 6 ? i : 0, level = object->params.baseLevel + i - face;
         const TexelPlacement& place = object->faces[face][level].placement;
         SetUnitWord(context, unit, TEX_ADDRESS + uint32_t(i) * 4, place.chipAddress, TEX_DIRTY_IMAGES);
-        pitches[i / 2] |= EncodePitch(place.pitch) << (i & 1 ? 0 : 16);
+        pitches[i / 2] |= EncodeTexturePitch(place.pitch) << (i & 1 ? 0 : 16);
         inAgp |= place.inAgp ? TEX_AGP_LEVEL << i : 0u;
     }
     if (object->dimension == 3) {
-        pitches[0] |= EncodePitch(object->faces[0][0].placement.slicePitch);
+        pitches[0] |= EncodeTexturePitch(object->faces[0][0].placement.slicePitch);
         SetUnitWord(context, unit, TEX_WRAP_R, WrapRCode(object->params.wrapR), TEX_DIRTY_IMAGES);
     }
     for (int i = 0; i < (count + 1) / 2; ++i) {
@@ -136,28 +130,15 @@ static void SetUpUnit(GLContext* context, int unit, uint32_t bits) {
 
 // ---- Emulation -----------------------------------------------------------------------------------------------------
 
-static constexpr struct {
-    Emulation emulation;
-    uint32_t control;
-    int width, height;
-} EmulationUnits[] = {
-    {Emulation::SmoothPoints, TEXEL_ARGB8888, 16, 16},
-    {Emulation::LineStipple, TEXEL_ARGB1555, 16, 1},
-    {Emulation::PolygonStipple, TEXEL_ARGB1555, 32, 32},
-    {Emulation::DepthCompare, TEXEL_ARGB8888 | TEX_EDGE_S * 3, 256, 256},
-};
-
-static void SetUpEmulation(GLContext* context, int unit, const EmulationImage& image, uint32_t bits) {
-    for (const auto& row : EmulationUnits) {
-        if (row.emulation == context->hw.emulation) {
-            SetUnitWord(context, unit, TEX_CONTROL, row.control | TEX_REPEAT_S * 3 | bits, TEX_DIRTY_CONTROL);
-            SetUnitWord(context, unit, TEX_SIZE, SizeWord(row.width, row.height, 1), TEX_DIRTY_SIZE);
-        }
-    }
-    SetUnitWord(context, unit, TEX_FILTER, 0, TEX_DIRTY_FILTER);
-    SetUnitWord(context, unit, TEX_BORDER, 0, TEX_DIRTY_BORDER);
-    SetUnitWord(context, unit, TEX_ADDRESS, image.chipAddress, TEX_DIRTY_IMAGES);
-    SetUnitWord(context, unit, TEX_PITCH, EncodePitch(image.pitch) << 16, TEX_DIRTY_IMAGES);
+// The first unit has it to itself.
+static void SetUpEmulation(GLContext* context, const EmulationImage& image) {
+    const uint32_t noStage = ChipFamily == 1024 ? 4 : 0;
+    SetUnitWord(context, 0, TEX_CONTROL, image.layout | TEX_REPEAT_S * 3 | noStage, TEX_DIRTY_CONTROL);
+    SetUnitWord(context, 0, TEX_FILTER, 0, TEX_DIRTY_FILTER);
+    SetUnitWord(context, 0, TEX_SIZE, SizeWord(int(image.width), int(image.height), 1), TEX_DIRTY_SIZE);
+    SetUnitWord(context, 0, TEX_BORDER, 0, TEX_DIRTY_BORDER);
+    SetUnitWord(context, 0, TEX_ADDRESS, image.chipAddress, TEX_DIRTY_IMAGES);
+    SetUnitWord(context, 0, TEX_PITCH, EncodeTexturePitch(image.pitch) << 16, TEX_DIRTY_IMAGES);
 }
 
 // ---- All units -----------------------------------------------------------------------------------------------------
@@ -186,18 +167,17 @@ void ValidateHwTextures(GLContext* context) {
     }
     const bool byChip = ChipDrawsSomething(context);
     const int units = byChip ? context->textures.activeCount : 0;
-    const EmulationImage* emulation = byChip && hw.emulationUnitOn ? FindEmulationImage(context) : nullptr;
+    const EmulationImage* emulation = byChip && hw.emulation != Emulation::None ? FindEmulationImage(context) : nullptr;
     hw.stageCount = units ? BuildTextureStages(context) : 0;
     const uint32_t lastStage = hw.stageCount == 1 ? 4 : uint32_t(hw.stageCount) - 1;  // one alone has a code of its own
     hw.built[REG_ENABLE1] &= ~uint32_t(ENABLE1_LEVEL_BIAS);
     for (int unit = 0; unit < units; ++unit) {
         SetUpUnit(context, unit, unit ? 0 : lastStage);
     }
-    const bool masks = emulation && hw.emulation != Emulation::DepthCompare;
     if (emulation) {
-        SetUpEmulation(context, units, *emulation, !units && ChipFamily == 1024 ? 4 : 0);
+        SetUpEmulation(context, *emulation);
     }
-    SetEnables(context, units + (emulation && !masks), masks, hw.stageCount);
+    SetEnables(context, units, emulation, hw.stageCount);
 }
 
 // ---- Texture memory ------------------------------------------------------------------------------------------------

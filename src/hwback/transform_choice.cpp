@@ -29,7 +29,7 @@ static void ExamineTexCoords(GLContext* context) {
     HwState& hw = context->hw;
     uint32_t& kinds = context->textures.kinds;
     const uint32_t former = kinds;
-    hw.vertexStageOn = hw.emulation == Emulation::PolygonStipple || hw.emulation == Emulation::DepthCompare;
+    hw.vertexStageOn = false;
     hw.vertexStageNeeds = VertexTexCoords;
     const int units = context->textures.activeCount;
     const bool allProjective = context->appPatchFlags & PatchAllProjective && (ChipFamily == 1024 || units == 1);
@@ -90,15 +90,11 @@ bool NeedSoftwareTnl(GLContext* context) {
     const bool fourComponentVertices =
         vertices.pointer && vertices.size == 4 && !(context->appPatchFlags & PatchFourComponentVertices);
     const bool testSuite = context->applicationId == AppConformTest && (enable.map1 || enable.map2);
-    const bool stippleSuite = (ApplicationId == AppViewperf6 || ApplicationId == AppViewperf7) && ChipFamily < 2048 &&
-                              context->hw.emulation == Emulation::PolygonStipple;
     const bool largePrimitives = state.line.integerWidth != 1 || (ChipFamily < 2048 && state.point.integerSize != 1);
     const bool litByVertex = context->hw.materialsInside && enable.bits & EnableLighting;
     return Chosen.disableTnL || litByVertex || TexturesNeedDriver(context) || ClipPlanesNeedDriver(context) ||
            state.polygon.frontMode != state.polygon.backMode || fourComponentVertices || testSuite ||
-           context->hw.emulation == Emulation::LineStipple || stippleSuite ||
-           (ApplicationId == AppAfxWindow && state.line.width > 1) || largePrimitives || program ||
-           state.fog.coordinateSource == GL_FOG_COORDINATE ||
-           (context->hw.emulation == Emulation::DepthCompare && context->textures.activeCount > 1) ||
+           context->hw.emulation != Emulation::None || (ApplicationId == AppAfxWindow && state.line.width > 1) ||
+           largePrimitives || program || state.fog.coordinateSource == GL_FOG_COORDINATE ||
            FrontBufferNeedsDriver(context);
 }

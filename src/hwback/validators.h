@@ -38,6 +38,10 @@ void ValidateHwPolygonOffset(GLContext* context);
 // Compares what was built with what was sent, last of all.
 void CommitHwRegisterImages(GLContext* context);
 
+// Chooses the emulation for the class of primitives that is drawn.
+void ChooseEmulationTexture(GLContext* context);
+// The newer chips do it themselves where each line begins the pattern anew.
+bool ChipStipplesLines(const GLContext* context);
 // Decides whether the driver has to transform; finds the texture coordinates that it computes in any case.
 bool NeedSoftwareTnl(GLContext* context);
 // Finds the classes of primitives that the chip can't draw now.

@@ -90,6 +90,45 @@ static void DrawWideLine(GLContext* context, Vertex* a, Vertex* b) {
     DrawQuad(context, corners);
 }
 
+// ---- Through a texture of the driver's own -------------------------------------------------------------------------
+
+static void SetCoords(Vertex* vertex, float s, float t) {
+    vertex->texCoord[0][0] = s;
+    vertex->texCoord[0][1] = t;
+}
+
+static void DrawSmoothPoint(GLContext* context, Vertex* a) {
+    constexpr float corners[4][2] = {{0, 0}, {1, 0}, {1, 1}, {0, 1}};
+    const float size = ProgramSizesPoints(context) ? a->pointSize : float(context->state.point.integerSize);
+    Vertex quad[4];
+    for (int i = 0; i < 4; ++i) {
+        const float* corner = corners[i];
+        quad[i] = MovedBy(a, (corner[0] - 0.5f) * size, (corner[1] - 0.5f) * size);
+        SetCoords(&quad[i], corner[0], corner[1]);
+    }
+    DrawQuad(context, quad);
+}
+
+template <void Draw(GLContext*, Vertex*, Vertex*)>
+static void DrawStippledLine(GLContext* context, Vertex* a, Vertex* b) {
+    float places[2];
+    if (PlaceInStipple(context, a, b, places)) {
+        SetCoords(a, places[0], 0);
+        SetCoords(b, places[1], 0);
+        Draw(context, a, b);
+    }
+}
+
+// The pattern repeats every 32 pixels, from the lower left corner of the window.
+static void DrawStippledTriangle(GLContext* context, Vertex* a, Vertex* b, Vertex* c) {
+    const WindowTransform& window = context->window;
+    for (Vertex* vertex : {a, b, c}) {
+        SetCoords(vertex, (vertex->window[0] - window.originXF) / 32,
+                  (float(window.drawableHeight) - (vertex->window[1] - window.originYF)) / 32);
+    }
+    DrawTriangle(context, a, b, c);
+}
+
 // ---- Triangles -----------------------------------------------------------------------------------------------------
 
 namespace {
@@ -128,15 +167,15 @@ private:
 
 }  // namespace
 
-static void FillTriangle(GLContext* context, Vertex* a, Vertex* b, Vertex* c) {
+template <TriangleProc Draw> static void FillTriangle(GLContext* context, Vertex* a, Vertex* b, Vertex* c) {
     const DepthOffset offset(context, RMF_OFFSET_FILL, a, b, c);
-    DrawTriangle(context, a, b, c);
+    Draw(context, a, b, c);
 }
 
 // Faces may be drawn in different modes: each opens its own kind of primitive.
-static void FillOneTriangle(GLContext* context, Vertex* a, Vertex* b, Vertex* c) {
+template <TriangleProc Draw> static void FillOneTriangle(GLContext* context, Vertex* a, Vertex* b, Vertex* c) {
     context->device.beginWindowPrim(context, PrimTriangles);
-    FillTriangle(context, a, b, c);
+    FillTriangle<Draw>(context, a, b, c);
 }
 static void DrawTriangleEdges(GLContext* context, Vertex* a, Vertex* b, Vertex* c) {
     const DepthOffset offset(context, RMF_OFFSET_LINE, a, b, c);
@@ -152,17 +191,20 @@ static void DrawTrianglePoints(GLContext* context, Vertex* a, Vertex* b, Vertex*
 // ---- Choice --------------------------------------------------------------------------------------------------------
 
 PointProc ChooseWindowPoint(GLContext* context) {
-    const bool byProgram = ProgramSizesPoints(context);
-    const bool large = byProgram || (ChipFamily < 2048 && context->state.point.integerSize != 1);
+    const bool smooth = context->hw.emulation == Emulation::SmoothPoints, byProgram = ProgramSizesPoints(context);
+    const bool large = smooth || byProgram || (ChipFamily < 2048 && context->state.point.integerSize != 1);
     context->hw.primCodes[ClassPoints] = large ? PrimTriangles : PrimPoints;
     context->raster.procs.trianglePoints = DrawTrianglePoints;
-    return byProgram ? DrawPointOfProgram : large ? DrawLargePoint : DrawPoint;
+    return smooth ? DrawSmoothPoint : byProgram ? DrawPointOfProgram : large ? DrawLargePoint : DrawPoint;
 }
 
 LineProc ChooseWindowLine(GLContext* context) {
     const bool wide = context->state.line.integerWidth != 1;
     context->hw.primCodes[ClassLines] = wide ? PrimTriangles : PrimLines;
     context->raster.procs.triangleEdges = DrawTriangleEdges;
+    if (context->hw.emulation == Emulation::LineStipple) {
+        return wide ? DrawStippledLine<DrawWideLine> : DrawStippledLine<DrawLine>;
+    }
     return wide ? DrawWideLine : DrawLine;
 }
 
@@ -170,5 +212,10 @@ void ChooseWindowTriangle(GLContext* context) {
     const PolygonState& polygon = context->state.polygon;
     const bool filled = polygon.frontMode == GL_FILL && polygon.backMode == GL_FILL;
     context->hw.primCodes[ClassTriangles] = PrimTriangles;
-    context->raster.procs.fill = filled ? FillTriangle : FillOneTriangle;
+    if (context->hw.emulation == Emulation::PolygonStipple) {
+        context->raster.procs.fill =
+            filled ? FillTriangle<DrawStippledTriangle> : FillOneTriangle<DrawStippledTriangle>;
+    } else {
+        context->raster.procs.fill = filled ? FillTriangle<DrawTriangle> : FillOneTriangle<DrawTriangle>;
+    }
 }

@@ -36,6 +36,14 @@ template <bool Specular, bool Fog, int Sets> struct PlainLayout {
     }
 };
 
+// The coordinates of an emulation run evenly over the window: nothing is divided by w.
+template <bool Specular, bool Fog, int> struct EmulationLayout {
+    static uint32_t* Write(const GLContext* context, uint32_t* out, const Vertex* vertex) {
+        out = WriteColors<Specular, Fog>(WritePlace(context, out, vertex, 1), vertex);
+        return Copy(out, vertex->texCoord[0], 2);
+    }
+};
+
 // Family 1024 divides by w alone: the first set's q moves into it.
 template <bool Specular, bool Fog, int Sets> struct ProjectiveLayout {
     static uint32_t* Write(const GLContext* context, uint32_t* out, const Vertex* vertex) {
@@ -75,10 +83,14 @@ static constexpr EmitterRow PlainRows[5][4] = {ROWS_FOR(PlainLayout, 0), ROWS_FO
                                                ROWS_FOR(PlainLayout, 4)};
 static constexpr EmitterRow ProjectiveRows[2][4] = {ROWS_FOR(ProjectiveLayout, 1), ROWS_FOR(ProjectiveLayout, 2)};
 static constexpr EmitterRow MixedRows[4] = ROWS_FOR(MixedLayout, 0);
+static constexpr EmitterRow EmulationRows[4] = ROWS_FOR(EmulationLayout, 1);
 #undef ROWS_FOR
 
 static const EmitterRow& FindRow(const GLContext* context, int contents) {
     const int sets = CoordinateSets(context);
+    if (context->hw.emulation != Emulation::None) {
+        return EmulationRows[contents];
+    }
     if (ChipFamily == 2048 && AnyUnitOfKind(context, ThreeCoordinateKinds)) {
         return MixedRows[contents];
     }

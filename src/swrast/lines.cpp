@@ -163,6 +163,27 @@ static void AdvanceStipple(GLContext* context, float length) {
     line.stippleRepeat = position % repeat;
 }
 
+bool PlaceInStipple(GLContext* context, const Vertex* a, const Vertex* b, float places[2]) {
+    Segment segment;
+    if (!PlaceSegment(context, a, b, segment)) {
+        return false;
+    }
+    const int first = FindDiamondExit(segment, 0), end = FindDiamondExit(segment, 1);
+    const int count = (end - first) * segment.direction;
+    if (count <= 0) {
+        return false;
+    }
+    StartStipple(context);
+    const LineRunState& line = context->raster.line;
+    const auto repeat = float(context->state.line.stippleRepeat);
+    const float offset = (float(first) + 0.5f - segment.major[0]) * float(segment.direction);
+    const float start = float(line.stippleBit) * repeat + float(line.stippleRepeat) + 0.5f - offset;
+    places[0] = start / (16 * repeat);
+    places[1] = (start + segment.length) / (16 * repeat);
+    AdvanceStipple(context, float(count));
+    return true;
+}
+
 void SwRenderLineAntialiased(GLContext* context, Vertex* a, Vertex* b) {
     Segment segment;
     if (!PlaceSegment(context, a, b, segment)) {

@@ -14,6 +14,9 @@ void SwRenderPointAntialiasedVertexSize(GLContext*, Vertex*);  // as the vertex 
 
 void SwRenderLine(GLContext*, Vertex*, Vertex*);
 void SwRenderLineAntialiased(GLContext*, Vertex*, Vertex*);
+// Where the ends of a line lie in the stipple pattern, whose length is 1, and goes on behind it; false: it has no
+// pixel.
+bool PlaceInStipple(GLContext*, const Vertex* a, const Vertex* b, float places[2]);
 
 void SwRenderTriangleSmooth(GLContext*, Vertex*, Vertex*, Vertex*);
 void SwRenderTriangleFlat(GLContext*, Vertex*, Vertex*, Vertex*);

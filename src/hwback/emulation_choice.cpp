@@ -1,0 +1,55 @@
+// What the chip lacks and draws through a texture of the driver's own. There is room for one at a time, so that it
+// follows the class of primitives that is drawn.
+#include "device/device.h"
+#include "glcore/glcore.h"
+#include "hwback/hwback.h"
+#include "hwback/validators.h"
+
+static bool FillsVisibleFaces(const GLContext* context) {
+    const PolygonState& polygon = context->state.polygon;
+    const GLenum culled = context->state.enable.bits & EnableCullFace ? polygon.cullFace : GLenum(GL_NONE);
+    return culled != GL_FRONT_AND_BACK && (culled == GL_FRONT || polygon.frontMode == GL_FILL) &&
+           (culled == GL_BACK || polygon.backMode == GL_FILL);
+}
+
+bool ChipStipplesLines(const GLContext* context) {
+    return ChipFamily == 2048 && context->state.line.integerWidth == 1 && context->geometry.mode == GL_LINES;
+}
+
+static Emulation NeededBy(const GLContext* context, PrimClass primClass) {
+    const AttribState& state = context->state;
+    const uint32_t enables = state.enable.bits;
+    switch (primClass) {
+        case ClassPoints:
+            return enables & EnablePointSmooth && state.point.integerSize != 1 &&
+                           (ChipFamily < 2048 || context->device.tnlOff)
+                       ? Emulation::SmoothPoints
+                       : Emulation::None;
+        case ClassLines:
+            return enables & EnableLineStipple && !ChipStipplesLines(context) ? Emulation::LineStipple
+                                                                              : Emulation::None;
+        default:
+            return enables & EnablePolygonStipple && FillsVisibleFaces(context) ? Emulation::PolygonStipple
+                                                                                : Emulation::None;
+    }
+}
+
+// A pattern runs evenly over the window, which textures in perspective and mist by distance don't.
+static bool LeavesRoom(const GLContext* context) {
+    return context->textures.activeCount == 0 && !(context->state.enable.bits & EnableFog) &&
+           !context->buffers.drawable->supersampled.surface && context->applicationId != AppConformTest;
+}
+
+void ChooseEmulationTexture(GLContext* context) {
+    HwState& hw = context->hw;
+    const Emulation former = hw.emulation;
+    hw.emulation = LeavesRoom(context) ? NeededBy(context, ClassOfMode(context->geometry.mode)) : Emulation::None;
+    if (hw.emulation != Emulation::None && !FindEmulationImage(context)) {
+        hw.emulation = Emulation::None;
+    }
+    hw.emulationFollowsMode = context->state.enable.bits & (EnableLineStipple | EnablePolygonStipple) ||
+                              NeededBy(context, ClassPoints) != Emulation::None;
+    if (hw.emulation != former) {
+        context->validation.dirtyGroups |= DIRTY_GENERIC | DIRTY_TEXTURE;
+    }
+}

@@ -1,0 +1,84 @@
+// Textures of the driver's own, through which the chip stipples lines and polygons and rounds points. Each is written
+// when it is needed, to a place in a ring: commands that wait may still read the former ones.
+#include <ddraw.h>
+
+#include <algorithm>
+
+#include "device/device.h"
+#include "glcore/glcore.h"
+#include "hwback/hwback.h"
+
+constexpr uint32_t RingSize = 0x10000;
+
+// Part of a disc in each texel, as alpha: its upper left quarter, the others are mirrored.
+static constexpr uint8_t Disc[8][8] = {
+    {0x00, 0x00, 0x00, 0x00, 0x30, 0x97, 0xDB, 0xFB}, {0x00, 0x00, 0x09, 0x9A, 0xFE, 0xFF, 0xFF, 0xFF},
+    {0x00, 0x09, 0xBF, 0xFF, 0xFF, 0xFF, 0xFF, 0xFF}, {0x00, 0x9A, 0xFF, 0xFF, 0xFF, 0xFF, 0xFF, 0xFF},
+    {0x2E, 0xFE, 0xFF, 0xFF, 0xFF, 0xFF, 0xFF, 0xFF}, {0x98, 0xFF, 0xFF, 0xFF, 0xFF, 0xFF, 0xFF, 0xFF},
+    {0xDB, 0xFF, 0xFF, 0xFF, 0xFF, 0xFF, 0xFF, 0xFF}, {0xFB, 0xFF, 0xFF, 0xFF, 0xFF, 0xFF, 0xFF, 0xFF},
+};
+
+static void WriteDisc(const GLContext*, uint8_t* texels) {
+    auto* out = reinterpret_cast<uint32_t*>(texels);
+    for (int y = 0; y < 16; ++y) {
+        for (int x = 0; x < 16; ++x) {
+            *out++ = uint32_t(Disc[std::min(y, 15 - y)][std::min(x, 15 - x)]) << 24;
+        }
+    }
+}
+
+static void WriteLinePattern(const GLContext* context, uint8_t* texels) {
+    auto* out = reinterpret_cast<uint16_t*>(texels);
+    for (int i = 0; i < 16; ++i) {
+        *out++ = context->state.line.stipplePattern >> i & 1 ? 0xFFFF : 0;
+    }
+}
+
+static void WritePolygonPattern(const GLContext* context, uint8_t* texels) {
+    auto* out = reinterpret_cast<uint16_t*>(texels);
+    for (uint32_t row : context->raster.span.stippleRows) {
+        for (int i = 31; i >= 0; --i) {
+            *out++ = row >> i & 1 ? 0xFFFF : 0;
+        }
+    }
+}
+
+static constexpr struct {
+    EmulationImage image;
+    void (*write)(const GLContext*, uint8_t* texels);
+} Contents[EmulationCount] = {
+    {},
+    {{.layout = TEXEL_ARGB8888, .pitch = 64, .width = 16, .height = 16}, WriteDisc},
+    {{.layout = TEXEL_ARGB1555, .pitch = 32, .width = 16, .height = 1}, WriteLinePattern},
+    {{.layout = TEXEL_ARGB1555, .pitch = 64, .width = 32, .height = 32}, WritePolygonPattern},
+};
+
+void ForgetEmulationImage(GLContext* context, Emulation emulation) {
+    context->hw.emulationTextures.images[int(emulation)] = {};
+    MarkDirty(context, DIRTY_TEXTURE);
+}
+
+const EmulationImage* FindEmulationImage(GLContext* context) {
+    auto& [ring, images] = context->hw.emulationTextures;
+    if (ring.memory.surface && ring.memory.surface->IsLost() != DD_OK) {
+        context->procs.finishEngine(context);
+        std::fill_n(images, EmulationCount, EmulationImage{});
+    }
+    EmulationImage& image = images[int(context->hw.emulation)];
+    if (image.chipAddress) {
+        return &image;
+    }
+    const auto& content = Contents[int(context->hw.emulation)];
+    const uint32_t bytes = content.image.pitch * content.image.height;
+    const StagedTexels staged = StageTexels(context, &ring, bytes, RingSize, false);
+    if (!staged.texels) {
+        return nullptr;
+    }
+    if (ring.used == bytes) {  // it began anew, over the other textures
+        std::fill_n(images, EmulationCount, EmulationImage{});
+    }
+    content.write(context, staged.texels);
+    image = content.image;
+    image.chipAddress = staged.chipAddress;
+    return &image;
+}

@@ -1,0 +1,166 @@
+// Stippled lines and polygons, and round points: what the chip draws through textures of the driver's own looks as the
+// processor draws it.
+#include <cmath>
+#include <cstring>
+#include <functional>
+
+#include "support/chips.h"
+
+namespace {
+
+void Star(GLenum mode, int count) {
+    glBegin(mode);
+    for (int i = 0; i < count; ++i) {
+        const float angle = 6.2831853f * float(i) / float(count) + 0.1f,
+                    radius = i & 1 || mode == GL_QUADS ? 0.9f : 0.4f;
+        glColor3f(0.5f + 0.5f * std::cos(angle), 0.5f + 0.5f * std::sin(angle), 0.7f);
+        glVertex3f(radius * std::cos(angle), radius * std::sin(angle), 0.3f * std::sin(2 * angle));
+    }
+    glEnd();
+}
+
+void StippleLines(GLint factor, GLushort pattern) {
+    glLineStipple(factor, pattern);
+    glEnable(GL_LINE_STIPPLE);
+}
+
+void StipplePolygons(int seed) {
+    GLubyte pattern[128];
+    for (int i = 0; i < 128; ++i) {
+        pattern[i] = GLubyte(i * seed + (i >> 2));
+    }
+    glPolygonStipple(pattern);
+    glEnable(GL_POLYGON_STIPPLE);
+}
+
+void Perspective() {
+    glMatrixMode(GL_PROJECTION);
+    glFrustum(-0.5, 0.5, -0.5, 0.5, 1, 20);
+    glMatrixMode(GL_MODELVIEW);
+    glTranslatef(0, 0, -1.8f);
+    glRotatef(50, 1, 1, 0);
+}
+
+const struct {
+    const char* name;
+    void (*draw)();
+} Scenes[] = {
+    {"lines", [] { StippleLines(1, 0x0F35), Star(GL_LINES, 40); }},
+    {"strip", [] { StippleLines(3, 0x00FF), Star(GL_LINE_STRIP, 41); }},
+    {"wide loop", [] { StippleLines(2, 0x3F07), glLineWidth(4), Star(GL_LINE_LOOP, 9); }},
+    {"polygons", [] { StipplePolygons(7), Star(GL_TRIANGLES, 30); }},
+    {"polygons in perspective", [] { Perspective(), StipplePolygons(5), Star(GL_QUADS, 16); }},
+    {"lines in perspective", [] { Perspective(), StippleLines(2, 0x3333), Star(GL_LINE_STRIP, 16); }},
+    {"both",
+     [] {
+         StippleLines(1, 0x5555), StipplePolygons(3);
+         for (int i = 0; i < 3; ++i) {
+             Star(GL_TRIANGLE_FAN, 10), Star(GL_LINES, 10), glScalef(0.7f, 0.7f, 1);
+         }
+     }},
+    {"patterns that change",
+     [] {
+         for (int i = 1; i < 40; ++i) {
+             StipplePolygons(i), StippleLines(1, GLushort(i * 0x1111)), glScalef(0.97f, 0.97f, 1);
+             Star(GL_QUADS, 8), Star(GL_LINE_LOOP, 8);
+         }
+     }},
+    {"a saved pattern",
+     [] {
+         StippleLines(1, 0x00FF), glPushAttrib(GL_LINE_BIT), StippleLines(1, 0x3333), Star(GL_LINES, 10);
+         glPopAttrib(), glScalef(0.6f, 0.6f, 1), Star(GL_LINES, 20);
+     }},
+    {"outlines", [] { StippleLines(1, 0x0F0F), glPolygonMode(GL_FRONT_AND_BACK, GL_LINE), Star(GL_QUADS, 12); }},
+    {"plain after stippled",
+     [] { StipplePolygons(3), Star(GL_QUADS, 4), glDisable(GL_POLYGON_STIPPLE), Star(GL_QUADS, 8); }},
+};
+
+class Stipples : public ChipTest {
+protected:
+    static Picture Draw(void (*scene)(), bool byProcessor) {
+        TestWindow window({.client = {0, 0, 120, 75}});
+        glClear(GL_COLOR_BUFFER_BIT | GL_DEPTH_BUFFER_BIT);
+        glDrawBuffer(byProcessor ? GL_FRONT_AND_BACK : GL_BACK);
+        scene();
+        return DrawnPicture();
+    }
+};
+FOR_EACH_CHIP(Stipples);
+
+TEST_P(Stipples, LookAsTheProcessorDrawsThem) {
+    for (const auto& scene : Scenes) {
+        const Picture byChip = Draw(scene.draw, false), byProcessor = Draw(scene.draw, true);
+        int different = 0, drawn = 0;
+        for (size_t i = 0; i < byChip.pixels.size(); ++i) {
+            different += Distance(byChip.pixels[i], byProcessor.pixels[i]) > 3;
+            drawn += byProcessor.pixels[i] != 0;
+        }
+        EXPECT_GT(drawn, 100) << scene.name;
+        EXPECT_LE(different, drawn / 8) << scene.name;  // single pixels of slanting lines
+    }
+}
+
+TEST_P(Stipples, RoundPointsHaveSoftEdges) {
+    if (Newer()) {  // has round points of its own
+        return;
+    }
+    const Picture picture = Draw(
+        [] {
+            glEnable(GL_POINT_SMOOTH), glEnable(GL_BLEND), glBlendFunc(GL_SRC_ALPHA, GL_ONE_MINUS_SRC_ALPHA);
+            glPointSize(9);
+            glBegin(GL_POINTS);
+            glVertex2f(1 / 120.0f, 0);  // the centre of a pixel
+            glEnd();
+        },
+        false);
+    const uint32_t row[] = {0, 0, 0x303030, 0xDBDBDB, 0xFBFBFB, 0xDBDBDB, 0x303030, 0, 0};
+    for (int i = 0; i < 9; ++i) {
+        EXPECT_LT(Distance(picture.At(56 + i, 33), row[i]), 3) << i;
+        EXPECT_LT(Distance(picture.At(56 + i, 41), row[i]), 3) << i;
+        EXPECT_EQ(picture.At(56 + i, 37) == 0xFFFFFF, i > 0 && i < 8) << i;
+    }
+}
+
+// The words of the last vertices, of a chip that gets them transformed.
+std::vector<float> LastVertices(const std::function<void()>& draw) {
+    UseChip({"Transformed", 11, 0x40, false});
+    TestWindow window({.client = {0, 0, 64, 64}});
+    draw();
+    glFinish();
+    const std::vector<uint32_t> stream = Sim::Stream();
+    size_t start = stream.size() - 2;
+    while (start > 0 && (stream[start] != 0xB68A0000 || stream[start + 1] >> 20 != 0x621)) {
+        --start;
+    }
+    std::vector<float> words(stream[start + 1] & 0xFFFFF);
+    memcpy(words.data(), &stream[start + 2], words.size() * 4);
+    return words;
+}
+
+TEST(StippleCoordinates, RunAlongLines) {
+    const std::vector<float> words = LastVertices([] {
+        StippleLines(1, 0x00FF);
+        glBegin(GL_LINES);
+        glVertex2f(-0.5f, 0), glVertex2f(-0.1875f, 0);
+        glEnd();
+    });
+    ASSERT_EQ(words.size(), 2 * 7u);
+    EXPECT_EQ(words[5], 0);
+    EXPECT_EQ(words[6], 0);
+    EXPECT_EQ(words[7 + 5], 0.625f);
+    EXPECT_EQ(words[7 + 6], 0);
+}
+
+TEST(StippleCoordinates, RunOverTheWindow) {
+    const std::vector<float> words = LastVertices([] {
+        StipplePolygons(1);
+        glBegin(GL_TRIANGLES);
+        glVertex2f(0, 0), glVertex2f(1, 0), glVertex2f(0, 1);
+        glEnd();
+    });
+    ASSERT_EQ(words.size(), 3 * 7u);
+    EXPECT_EQ(words[5], 1);
+    EXPECT_NEAR(std::fabs(words[6]), 1, 0.001f);
+}
+
+}  // namespace
