@@ -87,7 +87,8 @@ void ChooseHwPrimFallback(GLContext* context) {
         hw.fallback[PrimLines] |= uint8_t(context->state.line.integerWidth != 1);
     }
     if ((polygon.frontMode != GL_FILL || polygon.backMode != GL_FILL) &&
-        (hw.fallback[PrimPoints] || hw.fallback[PrimLines])) {  // outlines and corners belong to their faces
+        (hw.fallback[PrimPoints] || hw.fallback[PrimLines] ||
+         hw.fallback[PrimTriangles])) {  // outlines and corners belong to their faces
         std::fill_n(hw.fallback, PrimCodeCount, uint8_t(true));
     }
     const bool software =

@@ -117,6 +117,11 @@ const Setting Settings[] = {
     {2, [](int v) { glPolygonOffset(1, v ? -500 : 500); }},
     {2, [](int v) { Switch(GL_COLOR_SUM_EXT, v); }},
     {2, [](int v) { Switch(GL_POINT_SMOOTH, v); }},
+    {2, [](int v) { Switch(GL_LINE_STIPPLE, v); }},
+    {3, [](int v) { glLineStipple(v + 1, GLushort(0x3507 << v)); }},
+    {2, [](int v) { Switch(GL_POLYGON_STIPPLE, v); }},
+    {2, [](int v) { glLineWidth(v ? 3 : 1); }},
+    {2, [](int v) { glPointSize(v ? 4 : 1); }},
     {2, [](int v) { Switch(GL_COLOR_LOGIC_OP, v); }},
     {3, [](int v) { glLogicOp(GL_COPY + GLenum(v)); }},
     {2, [](int v) { Switch(GL_CLIP_PLANE0, v); }},  // out of the chip's reach
@@ -215,6 +220,13 @@ void Draw(unsigned seed, DrawCorners draw = DrawByVertex) {
                       {1.8f * number(), 1.8f * number(), number()}};
         }
         draw(mode, corners);
+        glColor4fv(corners[0].color);  // arrays leave the current values open
+        glNormal3fv(corners[0].normal);
+        glTexCoord2fv(corners[0].texCoord);
+        const GLubyte bits[4] = {0xA5, 0x3C, 0xFF, 0x81};
+        glRasterPos3f(number(), number(), number());
+        glPixelStorei(GL_UNPACK_ALIGNMENT, 1);
+        glBitmap(8, 4, 0, 0, 0, 0, bits);
     }
 }
 
