@@ -32,8 +32,7 @@ static uint8_t* CopyFromStream(GLContext* context, const TexelCopy& copy, uint32
     return texels;
 }
 
-// ---- Texels in memory that the engine reads
-// --------------------------------------------------------------------------
+// ---- Texels in memory that the engine reads ------------------------------------------------------------------------
 
 static bool HasStaging(GLContext* context, TexelStaging* staging, uint32_t capacity, bool inAgp) {
     const bool askAgain = context->device.fullStateRequest;  // once for each submission
