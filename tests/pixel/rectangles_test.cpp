@@ -114,7 +114,7 @@ TEST_F(PixelRectangles, SwapAndTransfer) {
     glPixelTransferi(GL_MAP_COLOR, GL_TRUE);
     EXPECT_EQ(draw(), (Bytes{255, 0, 0}));
     glPixelMapfv(GL_PIXEL_MAP_R_TO_R, 2, downwards);  // alone, between two draws
-    EXPECT_EQ(draw(), (Bytes{255, 0, 0}));  // reading maps the 0 back
+    EXPECT_EQ(draw(), (Bytes{255, 0, 0}));            // reading maps the 0 back
     glPixelTransferi(GL_MAP_COLOR, GL_FALSE);
     glPixelTransferf(GL_POST_COLOR_MATRIX_GREEN_SCALE, 2);
     EXPECT_EQ(draw(), (Bytes{191, 255, 50}));
@@ -293,6 +293,37 @@ TEST_F(PixelRectangles, BitmapsComeOneAfterTheOther) {
     glGetFloatv(GL_CURRENT_RASTER_POSITION, position);
     EXPECT_FLOAT_EQ(position[0], 34);
     EXPECT_FLOAT_EQ(position[1], 10);
+}
+
+// Between two colours of a screen with few of them, dithering takes each for half of the pixels; lists draw the same.
+TEST(PixelsOf16Bits, AreDithered) {
+    Sim::SetScreen(640, 480, Sim::ScreenFormat::Rgb565);
+    const TestWindow window({.client = {0, 0, 64, 64}});
+    const std::vector<uint8_t> image(8 * 8 * 3, 128);
+    glPixelStorei(GL_UNPACK_ALIGNMENT, 1);
+    glNewList(1, GL_COMPILE);
+    glDrawPixels(8, 8, GL_RGB, GL_UNSIGNED_BYTE, image.data());
+    glEndList();
+    const auto draw = [&](bool dither, bool byList) {
+        dither ? glEnable(GL_DITHER) : glDisable(GL_DITHER);
+        ExtensionProc<PFNGLWINDOWPOS2IARBPROC>("glWindowPos2iARB")(0, 0);
+        byList ? glCallList(1) : glDrawPixels(8, 8, GL_RGB, GL_UNSIGNED_BYTE, image.data());
+        Bytes found(8 * 8);
+        glPixelStorei(GL_PACK_ALIGNMENT, 1);
+        glReadPixels(0, 0, 8, 8, GL_RED, GL_UNSIGNED_BYTE, found.data());
+        return found;
+    };
+    const Bytes dithered = draw(true, false), plain = draw(false, false);
+    EXPECT_EQ(plain, Bytes(8 * 8, 132));  // 16 of 31
+    for (size_t block : {0, 4, 32, 36}) {
+        int darker = 0;
+        for (size_t i = 0; i < 16; ++i) {
+            darker += dithered[block + i / 4 * 8 + i % 4] == 123;  // 15 of 31
+        }
+        EXPECT_EQ(darker, 8) << block;
+    }
+    EXPECT_EQ(draw(true, true), dithered);
+    EXPECT_EQ(draw(false, true), plain);
 }
 
 }  // namespace
