@@ -64,7 +64,7 @@ StagedTexels StageTexels(GLContext* context, TexelStaging* staging, uint32_t byt
         staging->used = 0;
     }
     const uint32_t start = staging->used;
-    staging->used += bytes;
+    staging->used += (bytes + 3) & ~3u;  // texels are written as whole words
     return {staging->memory.address + start, staging->memory.chipAddress + start};
 }
 

@@ -71,6 +71,18 @@ TEST_P(Textured, ShowsItsTexelsAndWrapsThem) {
     EXPECT_EQ(Draw().Count(White), 64 * 64);
 }
 
+TEST_P(Textured, TakesSingleTexelsOfEveryLayout) {
+    const uint8_t texel[] = {0, 255, 0};
+    for (GLint format : {GL_RGB5, GL_RGBA8, GL_RGBA4, GL_RGB8}) {
+        SetImage({Red, Red, Red, Red}, 2, 0, format);
+        Draw();
+        glTexSubImage2D(GL_TEXTURE_2D, 0, 1, 0, 1, 1, GL_RGB, GL_UNSIGNED_BYTE, texel);
+        const Picture picture = Draw();
+        EXPECT_LE(Distance(picture.At(48, 16), Green), 1) << std::hex << format;
+        EXPECT_LE(Distance(picture.At(48, 48), Red), 1) << std::hex << format;
+    }
+}
+
 TEST_P(Textured, ChangesColoursAsTheEnvironmentSays) {
     const float constant[] = {0, 0, 1, 1};
     glTexEnvfv(GL_TEXTURE_ENV, GL_TEXTURE_ENV_COLOR, constant);
