@@ -51,7 +51,7 @@ void Floor() {  // reaches behind the eye
 }
 
 // Smooth images, so that a place that is found slightly beside shows little. The levels get darker.
-void SetImage(GLenum target, int size, GLenum bindTo = 0) {
+void SetImage(GLenum target, int size, GLenum bindTo = 0, GLint format = GL_RGBA8) {
     for (int level = 0; size >> level; ++level) {
         const int width = size >> level;
         std::vector<uint8_t> texels;
@@ -62,7 +62,7 @@ void SetImage(GLenum target, int size, GLenum bindTo = 0) {
             texels.insert(texels.end(), {uint8_t(light * (1 + std::sin(x))), uint8_t(light * (1 + std::cos(y))),
                                          uint8_t(target & 1 ? 200 : 40), uint8_t(127 * (1 + std::cos(x)))});
         }
-        glTexImage2D(target, level, GL_RGBA8, width, width, 0, GL_RGBA, GL_UNSIGNED_BYTE, texels.data());
+        glTexImage2D(target, level, format, width, width, 0, GL_RGBA, GL_UNSIGNED_BYTE, texels.data());
     }
     const GLenum object = bindTo ? bindTo : target;
     glTexParameteri(object, GL_TEXTURE_MIN_FILTER, GL_LINEAR_MIPMAP_LINEAR);
@@ -131,6 +131,7 @@ const struct {
          glEnable(GL_FOG), Ring(GL_TRIANGLES, 60);
      }},
     {"textured floor", [] { SetImage(GL_TEXTURE_2D, 32), TexturedFloor(); }},
+    {"compressed texture", [] { SetImage(GL_TEXTURE_2D, 32, 0, GL_COMPRESSED_RGBA), TexturedFloor(); }},
     {"projected texture", [] { SetImage(GL_TEXTURE_2D, 32), TexturedFloor(2); }},
     {"texture matrix",
      [] {
