@@ -162,19 +162,12 @@ void WritePackets(GLContext* context, GLenum mode, const VertexWords& words, con
     }
 }
 
-// Inside glBegin and glEnd. False when the state or an array needs more than copies.
-template <class Elements> bool DrawDirectly(GLContext* context, GLenum mode, const Elements& elements) {
-    if (!context->hw.copiesAttribs) {
-        return false;
-    }
-    const VertexWords words = FindVertexWords(context);
-    if (!words.writeRange) {
-        return false;
-    }
+// Inside glBegin and glEnd.
+template <class Elements>
+void DrawWords(GLContext* context, GLenum mode, const VertexWords& words, const Elements& elements) {
     if (context->geometry.batch.form >= BatchForm::Direct) {
         FillDirectBatch(context, mode, words, elements);
     } else {
         WritePackets(context, mode, words, elements);
     }
-    return true;
 }

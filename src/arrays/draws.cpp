@@ -62,6 +62,27 @@ static GLContext* BeginArrayDraw(GLenum mode, GLint first, GLsizei count) {
 
 // ---- glDrawArrays and glDrawElements -------------------------------------------------------------------------------
 
+// False when the state or an array needs more than copies.
+template <class Elements> static bool DrawDirectly(GLContext* context, GLenum mode, const Elements& elements) {
+    const VertexWords words = context->hw.copiesAttribs ? FindVertexWords(context) : VertexWords{};
+    if (words.writeRange) {
+        DrawWords(context, mode, words, elements);
+    }
+    return words.writeRange;
+}
+
+bool DrawPackedVertices(GLContext* context, const PackedVertices& vertices, int count, bool alone) {
+    const ImmediateBatch& batch = context->geometry.batch;
+    const bool takesWords =
+        batch.form >= BatchForm::Direct || (batch.form == BatchForm::Records && alone && batch.count == 0);
+    const VertexWords words =
+        takesWords && context->hw.copiesAttribs ? FindPackedWords(context, vertices) : VertexWords{};
+    if (words.writeRange) {
+        DrawWords(context, context->geometry.mode, words, ElementRange{count, 0});
+    }
+    return words.writeRange;
+}
+
 struct Exec {
     template <class Elements> void operator()(GLContext* context, GLenum mode, const Elements& elements) const {
         if (elements.count == 0 || context->appPatchFlags & PatchSkipArrays) {

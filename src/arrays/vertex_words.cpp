@@ -200,3 +200,25 @@ VertexWords FindVertexWords(const GLContext* context) {
     words.writeList = procs.list;
     return words;
 }
+
+VertexWords FindPackedWords(const GLContext* context, const PackedVertices& vertices) {
+    const CurrentAttribs& current = context->state.current;
+    const WriteTable table = FindTable(HwContentOf(context), ColorWord::Packed);
+    const int sets = context->textures.activeCount;
+    if (!table || sets > 2 || AnyUnitOfKind(context, ThreeCoordinateKinds)) {
+        return {};
+    }
+    const auto orCurrent = [](const WordSource& source, const void* value) {
+        return source.pointer ? source : WordSource{value, 0};
+    };
+    const WriteProcs& procs = table[sets > 0][sets > 1];
+    return {
+        .place = vertices.place,
+        .normal = orCurrent(vertices.normal, current.normal),
+        .color = orCurrent(vertices.color, &current.packedColor),
+        .texCoord = {orCurrent(vertices.texCoord[0], current.texCoord[0]),
+                     orCurrent(vertices.texCoord[1], current.texCoord[1])},
+        .writeRange = procs.range,
+        .writeList = procs.list,
+    };
+}

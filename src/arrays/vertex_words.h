@@ -1,25 +1,13 @@
 // Writes elements of arrays as the chip takes vertices that it transforms, without a record between.
 #pragma once
 
-#include "context/context.h"
-
-// Writes an attribute of `size` components as the chip takes it.
-using ConvertProc = uint32_t* (*)(const uint8_t* element, int size, uint32_t* out);
-
-// Where an attribute's words lie: an array, or the current value with a stride of 0.
-struct WordSource {
-    const void* pointer;
-    uint32_t stride;
-    ConvertProc convert;  // null: the words are copied
-    int size;
-
-    bool operator==(const WordSource&) const = default;
-};
+#include "arrays/arrays.h"
 
 struct VertexWords;
 using WriteRangeProc = uint32_t* (*)(const VertexWords&, uint32_t first, int count, uint32_t* out);
 using WriteListProc = uint32_t* (*)(const VertexWords&, const uint32_t* elements, int count, uint32_t* out);
 
+// Arrays, or current values with a stride of 0.
 struct VertexWords {
     WordSource place, normal, color, secondaryColor, texCoord[MaxTextureUnits];
     WordSource third[2];        // the r or q of a set that has one
@@ -41,3 +29,5 @@ inline WordSource SourceOf(const VertexArrayRecord* array, const void* current) 
 VertexWords FindVertexWords(const GLContext* context);
 // The same for arrays of any types and sizes.
 VertexWords FindMixedWords(const GLContext* context);
+// The same for packed vertices, whose missing sources are taken from the current attributes.
+VertexWords FindPackedWords(const GLContext* context, const PackedVertices& vertices);

@@ -66,6 +66,43 @@ template <class... Args> static int CountValues(std::string_view, Args... argume
     return 0;
 }
 
+// ---- Vertices ------------------------------------------------------------------------------------------------------
+
+constexpr uint32_t GivesNamedTexCoord = GivesTexCoord0 | GivesTexCoord1;  // by the call's first argument
+
+// What an entry gives a vertex, by its name. The others, as those with more coordinates, stay calls.
+static constexpr uint32_t PartsOfEntry(std::string_view name) {
+    constexpr struct {
+        std::string_view start;
+        uint32_t parts;
+    } table[] = {
+        {"Vertex2", GivesVertex},
+        {"Vertex3", GivesVertex},
+        {"Normal3", GivesNormal},
+        {"Color3ub", GivesColor},
+        {"Color4ub", GivesColor},
+        {"Color3", GivesColor | GivesFloatColor},
+        {"Color4", GivesColor | GivesFloatColor},
+        {"TexCoord1", GivesTexCoord0},
+        {"TexCoord2", GivesTexCoord0},
+    };
+    for (const auto& row : table) {
+        if (name.starts_with(row.start)) {
+            return row.parts;
+        }
+    }
+    const bool multi = name.starts_with("MultiTexCoord1") || name.starts_with("MultiTexCoord2");
+    return multi && name.ends_with("ARB") ? GivesNamedTexCoord
+           : name == "Begin"              ? BeginsPrimitive
+           : name == "End"                ? EndsPrimitive
+                                          : 0;
+}
+
+template <class... Args> static uint32_t PartOfUnit(const GLContext* context, GLenum texture, Args...) {
+    const uint32_t unit = texture - GL_TEXTURE0;
+    return unit < 2 && int(unit) < context->limits.textureUnits ? GivesTexCoord0 << unit : 0;
+}
+
 // ---- Recording -----------------------------------------------------------------------------------------------------
 
 // The arguments of a recorded call: its pointer leads to the copy.
@@ -83,7 +120,8 @@ template <auto Entry> struct PlayEntry {
     }
 };
 
-template <auto Entry, class... Args> static void Record(std::string_view name, Args... arguments) {
+template <auto Entry, uint32_t Parts, class... Args> static void Record(std::string_view name, Args... arguments) {
+    GLContext* context = GetCurrentContext();
     const void* data = nullptr;
     size_t valueSize = 0;
     (
@@ -96,14 +134,19 @@ template <auto Entry, class... Args> static void Record(std::string_view name, A
         }(),
         ...);
     const size_t bytes = data ? valueSize * size_t(CountValues(name, arguments...)) : 0;
-    RecordCall(
-        GetCurrentContext(), bytes, [=](void* copy) { memcpy(copy, data, bytes); }, PlayEntry<Entry>{}, arguments...);
+    uint32_t parts = Parts;
+    if constexpr (Parts == GivesNamedTexCoord) {
+        parts = PartOfUnit(context, arguments...);
+    }
+    RecordPart(
+        context, uint16_t(parts), bytes, [=](void* copy) { memcpy(copy, data, bytes); }, PlayEntry<Entry>{},
+        arguments...);
 }
 
-#define ENTRY(slot, result, Name, parameters, arguments)                        \
-    __attribute__((weak)) result APIENTRY Compile##Name parameters {            \
-        [](auto... a) { Record<&DispatchTable::Name>(#Name, a...); } arguments; \
-        return result();                                                        \
+#define ENTRY(slot, result, Name, parameters, arguments)                                             \
+    __attribute__((weak)) result APIENTRY Compile##Name parameters {                                 \
+        [](auto... a) { Record<&DispatchTable::Name, PartsOfEntry(#Name)>(#Name, a...); } arguments; \
+        return result();                                                                             \
     }
 #define IMMEDIATE(slot, result, Name, parameters, arguments)
 #include "icd/gl_entries.inc"

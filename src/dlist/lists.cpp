@@ -4,15 +4,16 @@
 
 #include "dlist/dlist.h"
 #include "dlist/records.h"
+#include "dlist/vertex_runs.h"
 #include "glcore/glcore.h"
 #include "icd/entries.h"
 #include "icd/icd.h"
 
 struct CompiledList : NamedObject {
-    uint32_t size;  // of the records that follow
+    const ListRecord* end;  // of the records that follow
     uint32_t unused;
 
-    const uint8_t* Records() const { return reinterpret_cast<const uint8_t*>(this + 1); }
+    const ListRecord* Records() const { return reinterpret_cast<const ListRecord*>(this + 1); }
 };
 
 // The records of the open list. They may move, and hold no addresses of their own.
@@ -104,13 +105,16 @@ void APIENTRY ExecEndList() {
         return SetGLError(GL_INVALID_OPERATION);
     }
     const ListArena& arena = *lists.arena;
+    const auto* first = reinterpret_cast<const ListRecord*>(arena.records);
+    const auto* end = reinterpret_cast<const ListRecord*>(arena.records + arena.size);
+    const uint64_t size = sizeof(CompiledList) + PackedSize(first, end);
     auto* list =
-        static_cast<CompiledList*>(context->allocator.allocateArray(context, 1, sizeof(CompiledList) + arena.size));
+        static_cast<CompiledList*>(size < INT32_MAX ? context->allocator.allocate(context, size_t(size)) : nullptr);
     if (list) {
         list->refCount = 1;
         list->destroy = DestroyList;
-        list->size = arena.size;
-        std::copy_n(arena.records, arena.size, reinterpret_cast<uint8_t*>(list + 1));
+        list->end = reinterpret_cast<const ListRecord*>(reinterpret_cast<const uint8_t*>(list) + size);
+        PackVertices(context, first, end, list + 1);
         if (!StoreNamedObject(context, lists.names, lists.openList, list)) {
             DestroyList(context, list);
         }
@@ -133,10 +137,8 @@ static void PlayList(GLContext* context, NamedObject* object) {
     if (lists.callDepth < MaxCallDepth) {
         ++lists.callDepth;
         const auto* list = static_cast<const CompiledList*>(object);
-        for (uint32_t at = 0; at < list->size;) {
-            const auto* record = reinterpret_cast<const ListRecord*>(list->Records() + at);
+        for (const ListRecord* record = list->Records(); record != list->end; record = record->Next()) {
             record->play(context, record);
-            at += record->size;
         }
         --lists.callDepth;
     }

@@ -5,11 +5,13 @@
 
 struct NameTable;
 struct ListArena;
+struct VertexRun;
 
 struct ListState {
     NameTable* names;
     ListArena* arena;
     int32_t callDepth;
-    GLenum mode;      // of the open list
-    GLuint openList;  // 0: none
+    GLenum mode;           // of the open list
+    GLuint openList;       // 0: none
+    VertexRun* packedRun;  // takes the vertices of a list that is being closed
 };

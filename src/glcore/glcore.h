@@ -11,6 +11,13 @@
 // Records a GL error in the calling thread's context; the first one stays until glGetError.
 void SetGLError(GLenum code);
 
+// Makes a colour current whose packed form is known.
+inline void SetCurrentColor(GLContext* context, const float color[4], uint32_t packed) {
+    memcpy(context->state.current.color, color, sizeof context->state.current.color);
+    context->state.current.packedColor = packed;
+    context->geometry.procs.colorMaterial(context);
+}
+
 // The calling thread's context for a call that is illegal between glBegin and glEnd; null, with the error recorded,
 // there.
 inline GLContext* GetContextOutsideBegin() {

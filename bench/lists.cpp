@@ -1,0 +1,57 @@
+// What calls cost when a display list makes them, beside the same calls made by the program.
+#include <GL/gl.h>
+
+#include "gl_window.h"
+#include "measure.h"
+
+constexpr int CallCount = 1000;
+
+static void DrawStrip() {
+    static constexpr GLubyte colors[3][3] = {{255, 0, 0}, {0, 255, 0}, {0, 0, 255}};
+    static constexpr float places[2][3] = {{-0.5f, 0.5f, 0}, {0.5f, -0.5f, 0}};
+    glBegin(GL_TRIANGLE_STRIP);
+    for (int i = 0; i < CallCount; ++i) {
+        glColor3ubv(colors[i % 3]);
+        glVertex3fv(places[i & 1]);
+    }
+    glEnd();
+}
+
+static void ChangeState() {
+    static constexpr GLenum functions[2] = {GL_LESS, GL_LEQUAL};
+    for (int i = 0; i < CallCount / 4; ++i) {
+        glDepthFunc(functions[i & 1]);
+        glDepthMask(GLboolean(i & 1));
+        glBlendFunc(GL_SRC_ALPHA, GL_ONE_MINUS_SRC_ALPHA);
+        glColor3f(1, 0, float(i & 1));
+    }
+}
+
+// Chip 7 draws from a buffer that vertices are written into, or from packets.
+static void Call(benchmark::State& state, void (*calls)(), uint32_t queueFlags) {
+    Sim::SetChip(7, queueFlags);
+    const GlWindow window;
+    for (auto _ : Measure(state, "", CallCount)) {
+        calls();
+    }
+}
+
+static void CallList(benchmark::State& state, void (*calls)(), uint32_t queueFlags, const char* against) {
+    Sim::SetChip(7, queueFlags);
+    const GlWindow window;
+    glNewList(1, GL_COMPILE);
+    calls();
+    glEndList();
+    for (auto _ : Measure(state, against, CallCount)) {
+        glCallList(1);
+    }
+}
+
+BENCHMARK_CAPTURE(CallList, vertices, DrawStrip, 0x80, "Call/vertices");
+BENCHMARK_CAPTURE(Call, vertices, DrawStrip, 0x80);
+BENCHMARK_CAPTURE(CallList, verticesInPackets, DrawStrip, 0x40, "Call/verticesInPackets");
+BENCHMARK_CAPTURE(Call, verticesInPackets, DrawStrip, 0x40);
+BENCHMARK_CAPTURE(CallList, stateChanges, ChangeState, 0x80, "Call/stateChanges");
+BENCHMARK_CAPTURE(Call, stateChanges, ChangeState, 0x80);
+
+BENCHMARK_MAIN();

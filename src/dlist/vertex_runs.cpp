@@ -1,0 +1,241 @@
+#include "dlist/vertex_runs.h"
+
+#include <new>
+#include <utility>
+
+#include "arrays/arrays.h"
+#include "glcore/glcore.h"
+#include "icd/entries.h"
+#include "icd/icd.h"
+
+// Where the parts of a vertex lie behind its place, in words; 0 for those that don't change within the run: they are
+// the current values when it is played.
+struct VertexLayout {
+    uint8_t normal, color, texCoord[2];
+    uint8_t floatColor;  // in a run whose colours aren't all of bytes
+    uint8_t words;       // of the whole vertex
+};
+
+struct VertexRun : ListRecord {
+    int32_t count;
+    VertexLayout layout;
+    bool alone;  // nothing else gives the primitive vertices
+
+    uint32_t* Vertex(int i) { return reinterpret_cast<uint32_t*>(this + 1) + i * layout.words; }
+    const uint32_t* Vertex(int i) const { return const_cast<VertexRun*>(this)->Vertex(i); }
+};
+
+// ---- Playing -------------------------------------------------------------------------------------------------------
+
+static PackedVertices SourcesOf(const VertexRun* run) {
+    const uint32_t* vertex = run->Vertex(0);
+    const uint32_t stride = run->layout.words * 4u;
+    const auto source = [=](uint8_t at) { return at ? WordSource{vertex + at, stride} : WordSource{}; };
+    const VertexLayout& layout = run->layout;
+    return {{vertex, stride},
+            source(layout.normal),
+            source(layout.color),
+            {source(layout.texCoord[0]), source(layout.texCoord[1])}};
+}
+
+static void SetAttribs(const DispatchTable& calls, const VertexLayout& layout, const uint32_t* vertex) {
+    const auto floats = [vertex](uint8_t at) { return reinterpret_cast<const float*>(vertex + at); };
+    if (layout.normal) {
+        calls.Normal3fv(floats(layout.normal));
+    }
+    if (layout.floatColor) {
+        calls.Color4fv(floats(layout.floatColor));
+    } else if (layout.color) {
+        const uint32_t color = vertex[layout.color];
+        calls.Color4ub(GLubyte(color >> 16), GLubyte(color >> 8), GLubyte(color), GLubyte(color >> 24));
+    }
+    for (GLenum unit = 0; unit < 2; ++unit) {
+        if (layout.texCoord[unit]) {
+            calls.MultiTexCoord2fvARB(GL_TEXTURE0 + unit, floats(layout.texCoord[unit]));
+        }
+    }
+}
+
+static void PLAY_CALL PlayRun(GLContext* context, const ListRecord* record) {
+    const auto* run = static_cast<const VertexRun*>(record);
+    const DispatchTable& calls = ExecuteTable(context);
+    if (DrawPackedVertices(context, SourcesOf(run), run->count, run->alone)) {
+        return SetAttribs(calls, run->layout, run->Vertex(run->count - 1));
+    }
+    for (int i = 0; i < run->count; ++i) {
+        SetAttribs(calls, run->layout, run->Vertex(i));
+        calls.Vertex3fv(reinterpret_cast<const float*>(run->Vertex(i)));
+    }
+}
+
+// ---- Colours -------------------------------------------------------------------------------------------------------
+// Programs change them more often than all else: a colour between primitives is stored as it becomes current.
+
+struct ColorRecord : ListRecord {
+    float color[4];
+    uint32_t packed;
+};
+
+static void PLAY_CALL PlayColor(GLContext* context, const ListRecord* record) {
+    const auto* self = static_cast<const ColorRecord*>(record);
+    SetCurrentColor(context, self->color, self->packed);
+}
+
+// ---- Finding runs --------------------------------------------------------------------------------------------------
+
+struct RunShape {
+    const ListRecord* end;
+    int count;
+    uint32_t parts;  // that change
+};
+
+static VertexLayout LayoutOf(uint32_t parts) {
+    VertexLayout layout = {.words = 3};
+    const auto add = [&](uint8_t& at, uint32_t part, uint8_t words) {
+        if (parts & part) {
+            at = layout.words;
+            layout.words = uint8_t(layout.words + words);
+        }
+    };
+    add(layout.normal, GivesNormal, 3);
+    add(layout.color, GivesColor, 1);
+    add(layout.texCoord[0], GivesTexCoord0, 2);
+    add(layout.texCoord[1], GivesTexCoord1, 2);
+    add(layout.floatColor, GivesFloatColor, 4);
+    return layout;
+}
+
+static uint64_t SizeOf(const RunShape& shape) {
+    const uint64_t bytes = sizeof(VertexRun) + uint64_t(shape.count) * LayoutOf(shape.parts).words * 4;
+    return (bytes + 7) & ~uint64_t(7);
+}
+
+// The vertices from a record on. A part may change only when the first of them has it from the list: `known` says
+// which.
+static RunShape MeasureRun(const ListRecord* first, const ListRecord* end, uint32_t known) {
+    RunShape shape = {first, 0, 0};
+    uint32_t changed = 0;
+    for (const ListRecord* record = first; record != end && record->parts & VertexParts; record = record->Next()) {
+        if (record->parts & GivesVertex) {
+            shape = {record->Next(), shape.count + 1, changed};
+        } else if (known & record->parts & ~GivesFloatColor) {
+            changed |= record->parts;
+        } else {
+            break;
+        }
+    }
+    if (shape.parts & GivesColor) {
+        shape.parts |= known & GivesFloatColor;
+    }
+    return shape;
+}
+
+// Whether the open primitive gets no more vertices.
+static bool EndsHere(const ListRecord* record, const ListRecord* end) {
+    while (record != end && record->parts & VertexParts & ~GivesVertex) {
+        record = record->Next();
+    }
+    return record != end && record->parts & EndsPrimitive;
+}
+
+// Goes through a list: onRun(first, shape, alone) for vertices that follow each other, onCall(record) for all else.
+template <class OnRun, class OnCall>
+static void Walk(const ListRecord* record, const ListRecord* end, OnRun onRun, OnCall onCall) {
+    uint32_t known = 0;
+    bool fresh = false;  // the open primitive has no vertices yet
+    while (record != end) {
+        const uint32_t parts = record->parts;
+        const RunShape shape = parts & GivesVertex ? MeasureRun(record, end, known) : RunShape{};
+        if (shape.count > 1) {
+            onRun(record, shape, fresh && EndsHere(shape.end, end));
+            known |= shape.parts;
+            fresh = false;
+            record = shape.end;
+            continue;
+        }
+        onCall(record);
+        if (parts & (BeginsPrimitive | GivesVertex)) {
+            fresh = parts & BeginsPrimitive;
+        } else if (parts & VertexParts) {
+            known = (parts & GivesColor ? known & ~GivesFloatColor : known) | parts;
+        } else if (!(parts & EndsPrimitive)) {  // may change any of them
+            known = 0;
+            fresh = false;
+        }
+        record = record->Next();
+    }
+}
+
+uint64_t PackedSize(const ListRecord* first, const ListRecord* end) {
+    uint64_t size = 0;
+    Walk(
+        first, end, [&](const ListRecord*, const RunShape& shape, bool) { size += SizeOf(shape); },
+        [&](const ListRecord* record) { size += record->parts & GivesColor ? sizeof(ColorRecord) : record->size; });
+    return size;
+}
+
+// ---- Packing -------------------------------------------------------------------------------------------------------
+// The calls that give vertices and their parts are made once more, with the vertices going into the run.
+
+static void APIENTRY StoreVertex3fv(const GLfloat* place) {
+    GLContext* context = GetCurrentContext();
+    const CurrentAttribs& current = context->state.current;
+    VertexRun* run = context->lists.packedRun;
+    const VertexLayout& layout = run->layout;
+    uint32_t* vertex = run->Vertex(run->count++);
+    const auto store = [vertex](uint8_t at, const void* value, size_t bytes) {
+        if (at) {
+            memcpy(vertex + at, value, bytes);
+        }
+    };
+    memcpy(vertex, place, 12);
+    store(layout.normal, current.normal, 12);
+    store(layout.color, &current.packedColor, 4);
+    store(layout.texCoord[0], current.texCoord[0], 8);
+    store(layout.texCoord[1], current.texCoord[1], 8);
+    store(layout.floatColor, current.color, 16);
+}
+
+static void APIENTRY StoreVertex2fv(const GLfloat* v) {
+    const float place[3] = {v[0], v[1], 0};
+    StoreVertex3fv(place);
+}
+
+void PackVertices(GLContext* context, const ListRecord* first, const ListRecord* end, void* out) {
+    const CurrentAttribs current = context->state.current;
+    const ContextProc colorMaterial = std::exchange(context->geometry.procs.colorMaterial, Nop);
+    DispatchTable storing = ExecuteDispatchTable;
+    storing.Vertex2fv = StoreVertex2fv;
+    storing.Vertex3fv = StoreVertex3fv;
+    DispatchTable* inUse = std::exchange(context->dispatchInUse, &storing);
+
+    auto* next = static_cast<uint8_t*>(out);
+    Walk(
+        first, end,
+        [&](const ListRecord* record, const RunShape& shape, bool alone) {
+            auto* run = new (next) VertexRun{{PlayRun, uint32_t(SizeOf(shape))}, 0, LayoutOf(shape.parts), alone};
+            context->lists.packedRun = run;
+            for (; record != shape.end; record = record->Next()) {
+                record->play(context, record);
+            }
+            next += run->size;
+        },
+        [&](const ListRecord* record) {
+            if (record->parts & VertexParts & ~GivesVertex) {
+                record->play(context, record);
+            }
+            if (record->parts & GivesColor) {
+                auto* color =
+                    new (next) ColorRecord{{PlayColor, sizeof(ColorRecord)}, {}, context->state.current.packedColor};
+                memcpy(color->color, context->state.current.color, sizeof color->color);
+                next += color->size;
+                return;
+            }
+            memcpy(next, record, record->size);
+            next += record->size;
+        });
+
+    context->dispatchInUse = inUse;
+    context->geometry.procs.colorMaterial = colorMaterial;
+    context->state.current = current;
+}
