@@ -16,47 +16,49 @@ struct CompiledList : NamedObject {
     const ListRecord* Records() const { return reinterpret_cast<const ListRecord*>(this + 1); }
 };
 
-// The records of the open list. They may move, and hold no addresses of their own.
-struct ListArena {
-    uint8_t* records;
-    uint32_t size, capacity;
-};
-
 constexpr int32_t MaxCallDepth = 64;
+constexpr uint32_t KeptArena = 256 * 1024;  // bytes that wait for the next list
 
 // ---- Records -------------------------------------------------------------------------------------------------------
 
 ListRecord* AddListRecord(GLContext* context, uint64_t size) {
-    ListArena* arena = context->lists.arena;
-    const uint64_t end = arena->size + ((size + 7) & ~uint64_t(7));
-    if (end > arena->capacity) {
+    ListArena& arena = context->lists.arena;
+    const uint64_t end = arena.size + ((size + 7) & ~uint64_t(7));
+    if (end > arena.capacity) {
         const uint64_t capacity = std::max<uint64_t>(end + end / 2, 4096);
         void* records =
-            capacity < INT32_MAX ? context->allocator.reallocate(context, arena->records, size_t(capacity)) : nullptr;
+            capacity < INT32_MAX ? context->allocator.reallocate(context, arena.records, size_t(capacity)) : nullptr;
         if (!records) {
             SetGLError(GL_OUT_OF_MEMORY);
             return nullptr;
         }
-        arena->records = static_cast<uint8_t*>(records);
-        arena->capacity = uint32_t(capacity);
+        arena.records = static_cast<uint8_t*>(records);
+        arena.capacity = uint32_t(capacity);
     }
-    return reinterpret_cast<ListRecord*>(arena->records + arena->size);
+    return reinterpret_cast<ListRecord*>(arena.records + arena.size);
+}
+
+static void EmptyArena(GLContext* context, uint32_t kept) {
+    ListArena& arena = context->lists.arena;
+    arena.size = 0;
+    if (arena.capacity > kept) {
+        context->allocator.release(context, arena.records);
+        arena = {};
+    }
 }
 
 // Commands that call others find the ones that execute.
 static void ExecuteRecord(GLContext* context, const ListRecord* record) {
-    const int32_t depth = context->lists.callDepth;
     InstallDispatchTable(&context->savedDispatch, &context->activeDispatch);
     context->dispatchInUse = &context->activeDispatch;
     record->play(context, record);
     context->savedDispatch = context->activeDispatch;
     InstallDispatchTable(&context->compileDispatch, &context->activeDispatch);
     context->dispatchInUse = &context->savedDispatch;
-    context->lists.callDepth = depth;
 }
 
 void FinishListRecord(GLContext* context, const ListRecord* record) {
-    context->lists.arena->size += record->size;
+    context->lists.arena.size += record->size;
     if (context->lists.mode == GL_COMPILE_AND_EXECUTE) {
         ExecuteRecord(context, record);
     }
@@ -79,16 +81,11 @@ void APIENTRY ExecNewList(GLuint list, GLenum mode) {
     if (list == 0) {
         return SetGLError(GL_INVALID_VALUE);
     }
-    if (!lists.arena &&
-        !(lists.arena = static_cast<ListArena*>(context->allocator.allocateArray(context, 1, sizeof(ListArena))))) {
-        return SetGLError(GL_OUT_OF_MEMORY);
-    }
     context->savedDispatch = context->activeDispatch;
     InstallDispatchTable(&context->compileDispatch, &context->activeDispatch);
     context->dispatchInUse = &context->savedDispatch;
     lists.openList = list;
     lists.mode = mode;
-    lists.arena->size = 0;
 }
 
 static void DestroyList(GLContext* context, NamedObject* list) {
@@ -104,7 +101,7 @@ void APIENTRY ExecEndList() {
     if (!lists.openList) {
         return SetGLError(GL_INVALID_OPERATION);
     }
-    const ListArena& arena = *lists.arena;
+    const ListArena& arena = lists.arena;
     const auto* first = reinterpret_cast<const ListRecord*>(arena.records);
     const auto* end = reinterpret_cast<const ListRecord*>(arena.records + arena.size);
     const uint64_t size = sizeof(CompiledList) + PackedSize(first, end);
@@ -124,23 +121,27 @@ void APIENTRY ExecEndList() {
     InstallDispatchTable(&context->savedDispatch, &context->activeDispatch);
     context->dispatchInUse = &context->activeDispatch;
     lists.openList = 0;
+    EmptyArena(context, KeptArena);
 }
 
 // ---- Calling -------------------------------------------------------------------------------------------------------
 
-// A list that is called in another, or deleted while it runs, stays until its end.
+// A list that is called in another, or deleted while it runs, stays until its end. What calls itself too deep calls
+// nothing more until the outermost list has ended.
 static void PlayList(GLContext* context, NamedObject* object) {
     if (!object) {
         return;
     }
-    ListState& lists = context->lists;
-    if (lists.callDepth < MaxCallDepth) {
-        ++lists.callDepth;
+    int32_t& depth = context->lists.callDepth;
+    if (depth < MaxCallDepth) {
+        const bool outermost = depth++ == 0;
         const auto* list = static_cast<const CompiledList*>(object);
         for (const ListRecord* record = list->Records(); record != list->end; record = record->Next()) {
             record->play(context, record);
         }
-        --lists.callDepth;
+        depth = outermost ? 0 : depth - 1;
+    } else {
+        depth = 2 * MaxCallDepth;
     }
     UnlockNamedObject(context, object);
 }
@@ -151,6 +152,12 @@ void APIENTRY ExecCallList(GLuint list) {
         return SetGLError(GL_INVALID_VALUE);
     }
     PlayList(context, LockNamedObject(context->lists.names, list));
+}
+
+void APIENTRY CompileCallList(GLuint list) {
+    RecordCall(
+        GetCurrentContext(), 0, [](void*) {},
+        [](GLContext*, const void*, GLuint list) { list ? ExecCallList(list) : SetGLError(GL_INVALID_ENUM); }, list);
 }
 
 // The bytes of a name, or 0 for no type.
@@ -248,13 +255,8 @@ bool InitListState(GLContext* context) {
 }
 
 void FreeListState(GLContext* context) {
-    ListState& lists = context->lists;
-    ReleaseNameTable(context, lists.names);
-    if (lists.arena) {
-        context->allocator.release(context, lists.arena->records);
-        context->allocator.release(context, lists.arena);
-        lists.arena = nullptr;
-    }
+    ReleaseNameTable(context, context->lists.names);
+    EmptyArena(context, 0);
 }
 
 void ShareDisplayLists(GLContext* context, GLContext* source) {

@@ -4,12 +4,17 @@
 #include "context/basics.h"
 
 struct NameTable;
-struct ListArena;
 struct VertexRun;
+
+// The records of the open list. They may move, and hold no addresses of their own.
+struct ListArena {
+    uint8_t* records;
+    uint32_t size, capacity;
+};
 
 struct ListState {
     NameTable* names;
-    ListArena* arena;
+    ListArena arena;
     int32_t callDepth;
     GLenum mode;           // of the open list
     GLuint openList;       // 0: none

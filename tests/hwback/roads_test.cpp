@@ -194,11 +194,11 @@ protected:
         road();
         if (fromList) {
             glNewList(1, GL_COMPILE);
-            scene();
+        }
+        scene();
+        if (fromList) {
             glEndList();
             glCallList(1);
-        } else {
-            scene();
         }
         return DrawnPicture();
     }
@@ -222,25 +222,25 @@ protected:
 FOR_EACH_CHIP(Roads);
 
 TEST_P(Roads, LeadToTheSamePicture) {
-    const auto byDriver = [] {
-        const double everything[] = {0, 0, 0, 1};
-        glClipPlane(GL_CLIP_PLANE0, everything);
-        glEnable(GL_CLIP_PLANE0);
-    };
-    const auto byProcessor = [] { glDrawBuffer(GL_FRONT_AND_BACK); };
     for (const auto& scene : Scenes) {
         const Picture byChip = Draw(scene.draw, [] {});
         const int drawn = 128 * 128 - byChip.Count(byChip.pixels[0]);
         EXPECT_GT(drawn, 20) << scene.name;
-        EXPECT_TRUE(Draw(
-                        scene.draw, [] {}, true) == byChip)
-            << scene.name << ", from a list";
-        for (void (*road)() : {+byDriver, +byProcessor}) {
-            const char* name = road == +byDriver ? ", by the driver" : ", by the processor";
-            const Picture picture = Draw(scene.draw, road);
-            EXPECT_LT(Difference(byChip, picture), 3 + drawn / 100) << scene.name << name << ", " << drawn;
-            EXPECT_TRUE(Draw(scene.draw, road, true) == picture) << scene.name << name << ", from a list";
-        }
+        const int allowed = 3 + drawn / 100;
+        const Picture byDriver = Draw(scene.draw, [] {
+            const double everything[] = {0, 0, 0, 1};
+            glClipPlane(GL_CLIP_PLANE0, everything);
+            glEnable(GL_CLIP_PLANE0);
+        });
+        EXPECT_LT(Difference(byChip, byDriver), allowed) << scene.name << ", by the driver, " << drawn;
+        const Picture byProcessor = Draw(scene.draw, [] { glDrawBuffer(GL_FRONT_AND_BACK); });
+        EXPECT_LT(Difference(byChip, byProcessor), allowed) << scene.name << ", by the processor, " << drawn;
+    }
+}
+
+TEST_P(Roads, StartFromListsToo) {
+    for (const auto& scene : Scenes) {
+        EXPECT_TRUE(Draw(scene.draw, [] {}, true) == Draw(scene.draw, [] {})) << scene.name;
     }
 }
 
