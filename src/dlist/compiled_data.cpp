@@ -103,10 +103,9 @@ void APIENTRY CompileColorSubTableEXT(GLenum target, GLsizei start, GLsizei coun
                                                   type);
 }
 
-// ---- Client arrays
-// --------------------------------------------------------------------------------------------------- They are switched
-// at once, under whichever name.
+// ---- Client arrays -------------------------------------------------------------------------------------------------
 
+// They are switched at once, under whichever name.
 static bool IsClientArray(GLenum cap) {
     return (cap >= GL_VERTEX_ARRAY && cap <= GL_EDGE_FLAG_ARRAY) || cap == GL_FOG_COORDINATE_ARRAY_EXT ||
            cap == GL_SECONDARY_COLOR_ARRAY_EXT;
@@ -160,6 +159,10 @@ void APIENTRY CompileProgramStringARB(GLenum target, GLenum format, GLsizei leng
 }
 
 void APIENTRY CompilePrioritizeTextures(GLsizei n, const GLuint* textures, const GLfloat* priorities) {
+    if (n < 0) {
+        RecordCall(
+            GetCurrentContext(), 0, [](void*) {}, [](GLContext*, const void*) { SetGLError(GL_INVALID_VALUE); });
+    }
     for (GLsizei i = 0; i < n; ++i) {
         RecordCall(
             GetCurrentContext(), 0, [](void*) {},

@@ -1,4 +1,5 @@
 // Display lists: they show what the calls would have shown.
+#include <atomic>
 #include <cmath>
 #include <vector>
 
@@ -33,13 +34,12 @@ TEST_F(Lists, RefuseWhatIsWrong) {
     glNewList(5, GL_COMPILE);
     glNewList(6, GL_COMPILE);
     EXPECT_EQ(NextError(), GLenum(GL_INVALID_OPERATION));
-    glMaterialf(GL_FRONT, GL_SHININESS, 200);
-    EXPECT_EQ(NextError(), GLenum(GL_NO_ERROR));  // comes when the list runs
-    glEndList();
-    for (int i = 0; i < 2; ++i) {
-        glCallList(5);
-        EXPECT_EQ(NextError(), GLenum(GL_INVALID_VALUE));
-    }
+    glNewList(6, GL_RENDER);
+    EXPECT_EQ(NextError(), GLenum(GL_INVALID_ENUM));
+    glBegin(GL_LINES);
+    glEndList();  // nothing has begun
+    glEnd();
+    EXPECT_EQ(NextError(), GLenum(GL_INVALID_OPERATION));
     EXPECT_TRUE(glIsList(5));
     EXPECT_FALSE(glIsList(6));
     glDeleteLists(5, 1);
@@ -79,7 +79,193 @@ TEST_F(Lists, CallEachOtherAndThemselves) {
     EXPECT_EQ(NextError(), GLenum(GL_INVALID_ENUM));
 }
 
-// A list that ends itself while it runs, and one that is compiled while it runs.
+// Errors of what a list calls come when it runs.
+TEST_F(Lists, PutErrorsOff) {
+    const struct {
+        GLenum error;
+        void (*call)();
+    } calls[] = {
+        {GL_INVALID_VALUE, [] { glMaterialf(GL_FRONT, GL_SHININESS, 200); }},
+        {GL_INVALID_ENUM, [] { glLightf(GL_LIGHT0, GL_POSITION, 1); }},
+        {GL_INVALID_VALUE, [] { glPixelMapusv(GL_PIXEL_MAP_I_TO_I, -1, nullptr); }},
+        {GL_INVALID_VALUE, [] { glPrioritizeTextures(-1, nullptr, nullptr); }},
+        {GL_INVALID_ENUM, [] { glCallList(0); }},
+        {GL_INVALID_VALUE, [] { glCallLists(-1, GL_INT, nullptr); }},
+        {GL_INVALID_ENUM, [] { glBegin(10); }},
+        {GL_INVALID_VALUE, [] { glBitmap(-1, 1, 0, 0, 0, 0, nullptr); }},
+        {GL_INVALID_VALUE, [] { glTexImage2D(GL_TEXTURE_2D, 0, 3, 8, 8, 2, GL_RGB, GL_UNSIGNED_BYTE, nullptr); }},
+        {GL_INVALID_VALUE, [] { glMap1f(GL_MAP1_VERTEX_3, 1, 1, 3, 2, nullptr); }},
+    };
+    for (const auto& row : calls) {
+        const auto place = &row - calls;
+        glNewList(1, GL_COMPILE);
+        row.call();
+        glEndList();
+        EXPECT_EQ(NextError(), GLenum(GL_NO_ERROR)) << place;
+        for (int i = 0; i < 2; ++i) {
+            glCallList(1);
+            EXPECT_EQ(NextError(), row.error) << place;
+            EXPECT_EQ(NextError(), GLenum(GL_NO_ERROR)) << place;
+        }
+    }
+}
+
+TEST_F(Lists, EndWhenTheyCallThemselvesTwice) {
+    glNewList(1, GL_COMPILE);
+    glTranslatef(1, 0, 0);
+    glCallList(1);
+    glCallList(1);
+    glEndList();
+    glCallList(1);
+    EXPECT_EQ(Translation(), 64);
+    glNewList(2, GL_COMPILE_AND_EXECUTE);
+    glCallList(1);
+    EXPECT_EQ(Translation(), 128);
+    glEndList();
+    glCallList(2);
+    EXPECT_EQ(Translation(), 128 + 63);
+}
+
+TEST_F(Lists, RunInTheOrderOfTheirNames) {
+    std::vector<GLushort> names;
+    for (GLushort name = 1; name <= 600; ++name) {
+        glNewList(name, GL_COMPILE);
+        glLoadName(name);
+        glEndList();
+        names.push_back(name);
+    }
+    std::vector<GLuint> hits(4 * 600);
+    glSelectBuffer(GLsizei(hits.size()), hits.data());
+    glRenderMode(GL_SELECT);
+    glInitNames();
+    glPushName(0);
+    glNewList(601, GL_COMPILE);
+    glRectf(-1, -1, 1, 1);
+    glEndList();
+    std::vector<GLushort> all;
+    for (GLushort name : names) {
+        all.insert(all.end(), {name, 601});
+    }
+    glNewList(602, GL_COMPILE);
+    glListBase(0);
+    glCallLists(GLsizei(all.size()), GL_UNSIGNED_SHORT, all.data());
+    glEndList();
+    glListBase(7);
+    glCallList(602);
+    ASSERT_EQ(glRenderMode(GL_RENDER), 600);
+    for (size_t i = 0; i < 600; ++i) {
+        ASSERT_EQ(hits[4 * i + 3], i + 1);
+    }
+}
+
+// A program that wants one more context while it builds its lists.
+TEST_F(Lists, GoOnAfterAnotherContext) {
+    const HGLRC other = wglCreateContext(window.dc);
+    glNewList(5, GL_COMPILE);
+    glTranslatef(1, 0, 0);
+    wglMakeCurrent(window.dc, other);
+    glTranslatef(8, 0, 0);
+    EXPECT_EQ(Translation(), 8);
+    wglMakeCurrent(window.dc, window.context);
+    glTranslatef(2, 0, 0);
+    EXPECT_EQ(Translation(), 0);
+    glEndList();
+    glCallList(5);
+    EXPECT_EQ(Translation(), 3);
+    wglDeleteContext(other);
+}
+
+// Whatever call finds no memory: either it counts or it doesn't, and the program hears of it.
+TEST_F(Lists, SurviveWantOfMemory) {
+    const std::vector<float> map(100000, 0.5f);
+    for (GLenum mode : {GL_COMPILE, GL_COMPILE_AND_EXECUTE}) {
+        bool failed = true;
+        for (int skip = 0; failed; ++skip) {
+            ASSERT_LT(skip, 100);
+            glNewList(1, GL_COMPILE);
+            glTranslatef(1024, 0, 0);
+            glEndList();
+            glLoadIdentity();
+            Sim::Fail("GlobalAlloc", skip);
+            glNewList(1, mode);
+            for (int bit = 0; bit < 4; ++bit) {
+                glPixelMapfv(GL_PIXEL_MAP_R_TO_R, 1 << (bit * 4), map.data());
+                glTranslatef(float(1 << bit), 0, 0);
+            }
+            glBegin(GL_LINES);
+            glVertex2f(0, 0);
+            glVertex2f(1, 1);
+            glEnd();
+            glEndList();
+            Sim::StopFailing("GlobalAlloc");
+            const GLenum error = NextError();
+            failed = error != GL_NO_ERROR;
+            const float executed = Translation();
+            glLoadIdentity();
+            glCallList(1);
+            const float recorded = Translation();
+            EXPECT_EQ(NextError(), GLenum(GL_NO_ERROR));
+            if (failed) {
+                EXPECT_EQ(error, GLenum(GL_OUT_OF_MEMORY));
+                EXPECT_TRUE(recorded == 1024 || mode == GL_COMPILE || recorded == executed) << skip;
+            } else {
+                EXPECT_EQ(recorded, 15);
+            }
+        }
+    }
+}
+
+// A thread that runs list 5 again and again, with its own window and context.
+struct Drawing {
+    HDC dc;
+    HGLRC context;
+    std::atomic<int> runs = 0;
+    std::atomic<bool> done = false;
+    int broken = 0;
+
+    static DWORD WINAPI Run(void* drawing) {
+        auto& self = *static_cast<Drawing*>(drawing);
+        wglMakeCurrent(self.dc, self.context);
+        for (; !self.done; ++self.runs) {
+            float matrix[16];
+            glLoadIdentity();
+            glCallList(5);
+            glGetFloatv(GL_MODELVIEW_MATRIX, matrix);
+            self.broken += matrix[12] != matrix[13];
+        }
+        wglMakeCurrent(nullptr, nullptr);
+        return 0;
+    }
+};
+
+TEST_F(Lists, ChangeWhileAnotherThreadRunsThem) {
+    TestWindow second({.client = {100, 0, 164, 64}});
+    wglMakeCurrent(window.dc, window.context);
+    ASSERT_TRUE(wglShareLists(window.context, second.context));
+    Drawing drawing = {second.dc, second.context};
+    const HANDLE thread = CreateThread(nullptr, 0, Drawing::Run, &drawing, 0, nullptr);
+    for (int i = 0; i < 1000 || drawing.runs < 100; ++i) {
+        glNewList(5, GL_COMPILE);
+        glTranslatef(float(i), 0, 0);
+        glBegin(GL_TRIANGLES);
+        for (int vertex = 0; vertex < i % 50; ++vertex) {
+            glVertex2i(vertex & 1, vertex & 2);
+        }
+        glEnd();
+        glTranslatef(0, float(i), 0);
+        glEndList();
+        if (i % 3 == 0) {
+            glDeleteLists(5, 1);
+        }
+    }
+    drawing.done = true;
+    WaitForSingleObject(thread, INFINITE);
+    CloseHandle(thread);
+    EXPECT_EQ(drawing.broken, 0);
+    EXPECT_EQ(NextError(), GLenum(GL_NO_ERROR));
+}
+
+// A list that is compiled while it runs.
 TEST_F(Lists, ExecuteWhileTheyAreCompiled) {
     glNewList(7, GL_COMPILE_AND_EXECUTE);
     glTranslatef(2, 0, 0);
@@ -118,6 +304,60 @@ TEST_F(Lists, KeepWhatTheyWereGiven) {
     GLint skip = 0;
     glGetIntegerv(GL_UNPACK_SKIP_PIXELS, &skip);
     EXPECT_EQ(skip, 3);
+}
+
+// Images of every kind, under pixel state that no longer holds when the list runs.
+TEST_F(Lists, KeepImages) {
+    static uint8_t image[64 * 16];
+    void (*const calls[])() = {
+        [] { glBitmap(10, 8, 0, 0, 0, 0, image); },
+        [] { glDrawPixels(10, 4, GL_RGB, GL_UNSIGNED_BYTE, image); },
+        [] { glDrawPixels(10, 8, GL_RGB, GL_UNSIGNED_BYTE_3_3_2_EXT, image); },
+        [] { glPolygonStipple(image), glEnable(GL_POLYGON_STIPPLE), glRectf(-1, -1, 1, 1); },
+        [] { glTexImage2D(GL_TEXTURE_2D, 0, GL_RGB, 8, 4, 0, GL_RGB, GL_UNSIGNED_SHORT_5_6_5, image); },
+        [] {
+            glTexImage2D(GL_TEXTURE_2D, 0, GL_RGB, 8, 4, 0, GL_RGB, GL_UNSIGNED_BYTE, nullptr);
+            glTexSubImage2D(GL_TEXTURE_2D, 0, 1, 1, 5, 3, GL_LUMINANCE, GL_SHORT, image);
+        },
+    };
+    const auto shown = [](auto draw) {
+        glPushAttrib(GL_ALL_ATTRIB_BITS);
+        glClear(GL_COLOR_BUFFER_BIT);
+        glTexImage2D(GL_TEXTURE_2D, 0, GL_RGB, 8, 4, 0, GL_RGB, GL_UNSIGNED_BYTE, nullptr);
+        glRasterPos2f(-0.5f, -0.5f);
+        draw();
+        std::vector<uint32_t> all = DrawnPicture().pixels, texels(8 * 4);
+        glGetTexImage(GL_TEXTURE_2D, 0, GL_RGBA, GL_UNSIGNED_BYTE, texels.data());
+        all.insert(all.end(), texels.begin(), texels.end());
+        glPopAttrib();
+        return all;
+    };
+    for (const auto& call : calls) {
+        for (size_t i = 0; i < sizeof image; ++i) {
+            image[i] = uint8_t(i * 37 + i / 16);
+        }
+        const std::vector<uint32_t> before = shown([] {});
+        glPixelStorei(GL_UNPACK_ROW_LENGTH, 40);
+        glPixelStorei(GL_UNPACK_SKIP_ROWS, 1);
+        glPixelStorei(GL_UNPACK_SKIP_PIXELS, 3);
+        glPixelStorei(GL_UNPACK_LSB_FIRST, 1);
+        glNewList(1, GL_COMPILE);
+        call();
+        glEndList();
+        const std::vector<uint32_t> expected = shown(call);
+        EXPECT_NE(expected, before) << &call - calls;
+        for (GLenum name : {GL_UNPACK_ROW_LENGTH, GL_UNPACK_SKIP_ROWS, GL_UNPACK_SKIP_PIXELS, GL_UNPACK_LSB_FIRST}) {
+            glPixelStorei(name, 0);
+        }
+        std::fill(std::begin(image), std::end(image), 0);
+        EXPECT_EQ(shown([] { glCallList(1); }), expected) << &call - calls;
+    }
+    glNewList(1, GL_COMPILE);
+    glTexImage2D(GL_PROXY_TEXTURE_2D, 0, GL_RGB, 16, 4, 0, GL_RGB, GL_UNSIGNED_BYTE, nullptr);
+    GLint width = 0;
+    glGetTexLevelParameteriv(GL_PROXY_TEXTURE_2D, 0, GL_TEXTURE_WIDTH, &width);
+    EXPECT_EQ(width, 16);
+    glEndList();
 }
 
 // Calls whose data counts otherwise than a colour or a matrix.

@@ -2,7 +2,7 @@
 #include <functional>
 #include <set>
 
-#include "glcore/snapshot.h"
+#include "support/snapshot.h"
 #include "support/chips.h"
 
 namespace {

@@ -4,7 +4,7 @@
 #include <climits>
 #include <functional>
 
-#include "glcore/snapshot.h"
+#include "support/snapshot.h"
 
 namespace {
 

@@ -1,7 +1,7 @@
 // Contexts for which memory runs out on the way, and contexts that draw into a bitmap.
 #include <functional>
 
-#include "glcore/snapshot.h"
+#include "support/snapshot.h"
 
 namespace {
 

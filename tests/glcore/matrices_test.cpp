@@ -4,7 +4,7 @@
 #include <functional>
 #include <random>
 
-#include "glcore/snapshot.h"
+#include "support/snapshot.h"
 #include "support/chips.h"
 
 namespace {

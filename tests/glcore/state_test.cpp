@@ -6,7 +6,7 @@
 #include <functional>
 #include <string_view>
 
-#include "glcore/snapshot.h"
+#include "support/snapshot.h"
 
 namespace {
 

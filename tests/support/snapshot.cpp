@@ -1,4 +1,4 @@
-#include "glcore/snapshot.h"
+#include "support/snapshot.h"
 
 #include <cmath>
 #include <functional>
