@@ -79,6 +79,7 @@ DECLARE_HANDLE(HMENU);
 DECLARE_HANDLE(HICON);
 DECLARE_HANDLE(HBITMAP);
 DECLARE_HANDLE(HBRUSH);
+DECLARE_HANDLE(HFONT);
 DECLARE_HANDLE(HRGN);
 DECLARE_HANDLE(HKEY);
 DECLARE_HANDLE(HMONITOR);
@@ -560,6 +561,7 @@ HWND WINAPI WindowFromDC(HDC dc);
 // GDI
 #define OBJ_DC 3
 #define OBJ_METADC 4
+#define OBJ_FONT 6
 #define OBJ_BITMAP 7
 #define OBJ_MEMDC 10
 #define OBJ_ENHMETADC 12
@@ -628,6 +630,19 @@ HGDIOBJ WINAPI SelectObject(HDC dc, HGDIOBJ object);
 BOOL WINAPI DeleteObject(HGDIOBJ object);
 HGDIOBJ WINAPI GetStockObject(int object);
 HBRUSH WINAPI CreateSolidBrush(COLORREF color);
+
+#define FW_NORMAL 400
+#define FW_BOLD 700
+#define ANSI_CHARSET 0
+#define OUT_TT_PRECIS 4
+#define CLIP_DEFAULT_PRECIS 0
+#define DEFAULT_QUALITY 0
+#define DEFAULT_PITCH 0
+#define FF_DONTCARE 0
+HFONT WINAPI CreateFontA(int height, int width, int escapement, int orientation, int weight, DWORD italic,
+                         DWORD underline, DWORD strikeOut, DWORD charSet, DWORD outputPrecision, DWORD clipPrecision,
+                         DWORD quality, DWORD pitchAndFamily, LPCSTR face);
+#define CreateFont CreateFontA
 int WINAPI FillRect(HDC dc, const RECT* rectangle, HBRUSH brush);
 int WINAPI GetDeviceCaps(HDC dc, int index);
 int WINAPI GetDIBits(HDC dc, HBITMAP bitmap, UINT start, UINT lines, LPVOID bits, BITMAPINFO* info, UINT usage);
@@ -709,6 +724,8 @@ HDC WINAPI wglGetCurrentDC(void);
 BOOL WINAPI wglCopyContext(HGLRC source, HGLRC destination, UINT mask);
 BOOL WINAPI wglShareLists(HGLRC first, HGLRC second);
 PROC WINAPI wglGetProcAddress(LPCSTR name);
+BOOL WINAPI wglUseFontBitmapsA(HDC dc, DWORD first, DWORD count, DWORD listBase);
+#define wglUseFontBitmaps wglUseFontBitmapsA
 BOOL WINAPI wglDescribeLayerPlane(HDC dc, int format, int plane, UINT size, LPLAYERPLANEDESCRIPTOR descriptor);
 int WINAPI wglGetLayerPaletteEntries(HDC dc, int plane, int start, int count, COLORREF* colors);
 int WINAPI wglSetLayerPaletteEntries(HDC dc, int plane, int start, int count, const COLORREF* colors);

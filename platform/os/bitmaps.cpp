@@ -70,11 +70,6 @@ bool TakeMasks(Canvas& canvas, const BITMAPINFO& info) {
            std::all_of(canvas.masks, canvas.masks + 3, [](uint32_t mask) { return mask && std::popcount(mask) <= 8; });
 }
 
-HGDIOBJ AddObject(GdiObject object) {
-    ++Counts.gdiObjects;
-    return Objects.Add(std::move(object))->handle;
-}
-
 GdiObject* FindBitmap(HGDIOBJ handle) {
     GdiObject* object = FindGdiObject(handle);
     return object && object->type == OBJ_BITMAP ? object : nullptr;
@@ -109,6 +104,11 @@ GdiObject* FindGdiObject(HGDIOBJ handle) {
         return &stock.back();
     }
     return value - StockBrushes < std::size(StockColors) ? &stock[value - StockBrushes] : Objects.Find(handle);
+}
+
+HGDIOBJ AddGdiObject(GdiObject object) {
+    ++Counts.gdiObjects;
+    return Objects.Add(std::move(object))->handle;
 }
 
 HGDIOBJ DefaultBitmap() {
@@ -201,7 +201,7 @@ HBRUSH WINAPI CreateSolidBrush(COLORREF color) {
     GdiObject brush = {};
     brush.type = OBJ_BRUSH;
     brush.color = color;
-    return static_cast<HBRUSH>(AddObject(std::move(brush)));
+    return static_cast<HBRUSH>(AddGdiObject(std::move(brush)));
 }
 
 HBITMAP WINAPI CreateCompatibleBitmap(HDC dc, int width, int height) {
@@ -223,7 +223,7 @@ HBITMAP WINAPI CreateCompatibleBitmap(HDC dc, int width, int height) {
         return nullptr;
     }
     std::copy_n(like.masks, 3, bitmap.canvas.masks);
-    return static_cast<HBITMAP>(AddObject(std::move(bitmap)));
+    return static_cast<HBITMAP>(AddGdiObject(std::move(bitmap)));
 }
 
 HBITMAP WINAPI CreateDIBSection(HDC dc, const BITMAPINFO* info, UINT usage, void** bits, HANDLE section, DWORD offset) {
@@ -255,7 +255,7 @@ HBITMAP WINAPI CreateDIBSection(HDC dc, const BITMAPINFO* info, UINT usage, void
     if (bits) {
         *bits = bitmap.memory.get();
     }
-    return static_cast<HBITMAP>(AddObject(std::move(bitmap)));
+    return static_cast<HBITMAP>(AddGdiObject(std::move(bitmap)));
 }
 
 BOOL WINAPI DeleteObject(HGDIOBJ object) {

@@ -157,6 +157,9 @@ HGDIOBJ WINAPI SelectObject(HDC dc, HGDIOBJ object) {
     if (record->type == OBJ_BRUSH) {
         return std::exchange(context->brush, object);
     }
+    if (record->type == OBJ_FONT) {
+        return std::exchange(context->font, object);
+    }
     if (context->type != OBJ_MEMDC || (record->selectedInto && record->selectedInto != dc)) {
         SetLastError(ERROR_INVALID_PARAMETER);
         return nullptr;
@@ -177,7 +180,10 @@ HGDIOBJ WINAPI GetCurrentObject(HDC dc, UINT type) {
         return nullptr;
     }
     const bool hasBitmap = context->bitmap && context->bitmap != DefaultBitmap();
-    return type == OBJ_BRUSH ? context->brush : type == OBJ_BITMAP && hasBitmap ? context->bitmap : nullptr;
+    return type == OBJ_BRUSH                 ? context->brush
+           : type == OBJ_FONT                ? context->font
+           : type == OBJ_BITMAP && hasBitmap ? context->bitmap
+                                             : nullptr;
 }
 
 int WINAPI GetDeviceCaps(HDC dc, int index) {

@@ -128,7 +128,7 @@ struct DeviceContext {
     DWORD type;  // OBJ_DC or OBJ_MEMDC
     HWND window;
     HGDIOBJ bitmap;  // of a memory DC
-    HGDIOBJ brush;
+    HGDIOBJ brush, font;
     int pixelFormat;  // of a memory DC
     bool created;     // by CreateDCA, for the whole screen: it belongs to no window
 };
@@ -143,7 +143,7 @@ void RemoveDeviceContextsOf(HWND window);
 constexpr DWORD OBJ_BRUSH = 2;
 struct GdiObject {
     HGDIOBJ handle;
-    DWORD type;  // OBJ_BITMAP or OBJ_BRUSH
+    DWORD type;  // OBJ_BITMAP, OBJ_BRUSH or OBJ_FONT
     bool stock;
     bool hollow;  // a brush that paints nothing
     COLORREF color;
@@ -152,8 +152,11 @@ struct GdiObject {
     bool isDib;
     BITMAPINFOHEADER header;  // of a DIB section, as it was asked for
     HDC selectedInto;
+    int fontHeight;  // as CreateFont takes it
+    std::string fontFile;
 };
 GdiObject* FindGdiObject(HGDIOBJ handle);
+HGDIOBJ AddGdiObject(GdiObject object);
 HGDIOBJ DefaultBitmap();  // what a new memory DC holds
 // The colour of a brush or of a system colour's number plus one; false when there is nothing to paint.
 bool BrushColor(HBRUSH brush, COLORREF* color);
