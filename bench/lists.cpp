@@ -27,6 +27,14 @@ static void ChangeState() {
     }
 }
 
+static void ChangeMaterials() {
+    static constexpr float colors[2][4] = {{1, 0, 0, 1}, {0, 0, 1, 1}};
+    for (int i = 0; i < CallCount / 2; ++i) {
+        glMaterialfv(GL_FRONT, GL_DIFFUSE, colors[i & 1]);
+        glMaterialf(GL_FRONT, GL_SHININESS, float(i & 1 ? 10 : 20));
+    }
+}
+
 // Chip 7 draws from a buffer that vertices are written into, or from packets.
 static void Call(benchmark::State& state, void (*calls)(), uint32_t queueFlags) {
     Sim::SetChip(7, queueFlags);
@@ -53,5 +61,7 @@ BENCHMARK_CAPTURE(CallList, verticesInPackets, DrawStrip, 0x40, "Call/verticesIn
 BENCHMARK_CAPTURE(Call, verticesInPackets, DrawStrip, 0x40);
 BENCHMARK_CAPTURE(CallList, stateChanges, ChangeState, 0x80, "Call/stateChanges");
 BENCHMARK_CAPTURE(Call, stateChanges, ChangeState, 0x80);
+BENCHMARK_CAPTURE(CallList, materials, ChangeMaterials, 0x80, "Call/materials");
+BENCHMARK_CAPTURE(Call, materials, ChangeMaterials, 0x80);
 
 BENCHMARK_MAIN();

@@ -318,7 +318,7 @@ static void SetUpScene(HDC dc) {
     glMaterialf(GL_FRONT, GL_SHININESS, 50);
     glLightModelfv(GL_LIGHT_MODEL_AMBIENT, dim);
     glLightfv(GL_LIGHT0, GL_DIFFUSE, lamp);
-    glLightf(GL_LIGHT0, GL_QUADRATIC_ATTENUATION, 0.005f);
+    glLightf(GL_LIGHT0, GL_QUADRATIC_ATTENUATION, 0.004f);
     glEnable(GL_LIGHT0);
     glBlendFunc(GL_SRC_ALPHA, GL_ONE_MINUS_SRC_ALPHA);
 

@@ -9,9 +9,8 @@
 #include "icd/entries.h"
 #include "icd/icd.h"
 
-struct CompiledList : NamedObject {
+struct alignas(8) CompiledList : NamedObject {
     const ListRecord* end;  // of the records that follow
-    uint32_t unused;
 
     const ListRecord* Records() const { return reinterpret_cast<const ListRecord*>(this + 1); }
 };

@@ -5,7 +5,6 @@
 
 #include "arrays/arrays.h"
 #include "glcore/glcore.h"
-#include "icd/entries.h"
 #include "icd/icd.h"
 
 // Where the parts of a vertex lie behind its place, in words; 0 for those that don't change within the run: they are
@@ -110,8 +109,7 @@ static uint64_t SizeOf(const RunShape& shape) {
     return (bytes + 7) & ~uint64_t(7);
 }
 
-// The vertices from a record on. A part may change only when the first of them has it from the list: `known` says
-// which.
+// The vertices from a record on. Only `known` parts may change among them: those that the first has from the list, too.
 static RunShape MeasureRun(const ListRecord* first, const ListRecord* end, uint32_t known) {
     RunShape shape = {first, 0, 0};
     uint32_t changed = 0;
