@@ -1,4 +1,5 @@
 // Fills triangles row by row.
+#include "glcore/glcore.h"
 #include "swrast/fill_row.h"
 #include "swrast/swrast.h"
 #include "swrast/triangle_setup.h"
@@ -78,8 +79,8 @@ void Filler::StartLeft(const Corner& from, const Corner& to, int row) {
             QuadAt(step.values, i) = float(columns) * QuadAt(setup.slopes.dx, i) + QuadAt(setup.slopes.dy, i);
         }
         step.z = Truncate<int64_t>(columns * setup.zDx + setup.zDy);
-        step.depthBytes = ByteStep(buffers.depth, columns, 1);
-        step.stencilBytes = ByteStep(buffers.stencil, columns, 1);
+        step.depthBytes = HasMode(context, RMF_DEPTH) ? ByteStep(buffers.depth, columns, 1) : 0;
+        step.stencilBytes = HasMode(context, RMF_STENCIL) ? ByteStep(buffers.stencil, columns, 1) : 0;
     }
 }
 

@@ -190,7 +190,7 @@ TEST_P(ArrayDraws, TakeWhatHasNoArrayFromTheCurrentState) {
     const TestWindow window({.client = {100, 50, 100 + Size, 50 + Size}});
     const std::vector<Element> mesh = MakeMesh(4);
     UseArrays(mesh);
-    const float places[] = {-1, -1, 3, -1, -1, 3};
+    const float places[9] = {-1, -1, 3, -1, -1, 3};
     glVertexPointer(2, GL_FLOAT, 0, places);
     glDisableClientState(GL_COLOR_ARRAY);
     glDisableClientState(GL_NORMAL_ARRAY);
