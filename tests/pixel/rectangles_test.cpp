@@ -295,6 +295,98 @@ TEST_F(PixelRectangles, BitmapsComeOneAfterTheOther) {
     EXPECT_FLOAT_EQ(position[1], 10);
 }
 
+TEST_F(PixelRectangles, BitmapsWithoutBitsMoveTheRasterPosition) {
+    MoveTo(4, 4);
+    glBitmap(0, 0, 0, 0, 3, 5, nullptr);
+    GLfloat position[4];
+    glGetFloatv(GL_CURRENT_RASTER_POSITION, position);
+    EXPECT_FLOAT_EQ(position[0], 7);
+    EXPECT_FLOAT_EQ(position[1], 9);
+}
+
+// In feedback each call leaves its token and the raster position.
+TEST_F(PixelRectangles, AreTokensInFeedback) {
+    const uint8_t pixel[4] = {0xFF};
+    GLfloat tokens[9] = {};
+    glFeedbackBuffer(9, GL_2D, tokens);
+    glRenderMode(GL_FEEDBACK);
+    glDrawPixels(1, 1, GL_RGBA, GL_UNSIGNED_BYTE, pixel);
+    glCopyPixels(0, 0, 1, 1, GL_COLOR);
+    glBitmap(8, 1, 0, 0, 0, 0, pixel);
+    EXPECT_EQ(glRenderMode(GL_RENDER), 9);
+    EXPECT_EQ(tokens[0], GL_DRAW_PIXEL_TOKEN);
+    EXPECT_EQ(tokens[3], GL_COPY_PIXEL_TOKEN);
+    EXPECT_EQ(tokens[6], GL_BITMAP_TOKEN);
+}
+
+int FormatWithDepth(BYTE bits) {
+    const TestWindow window({.context = false});
+    const HDC dc = GetDC(window.window);
+    PIXELFORMATDESCRIPTOR format = {};
+    int number = 1;
+    while (DescribePixelFormat(dc, number, sizeof format, &format) &&
+           (format.cDepthBits != bits || !(format.dwFlags & PFD_DOUBLEBUFFER))) {
+        ++number;
+    }
+    return number;
+}
+
+// Depths of all kinds, read and drawn back, are the same to the last bit.
+TEST(DepthImages, ComeBackAsTheyWere) {
+    const struct {
+        BYTE bits;
+        GLenum type;
+    } cases[] = {{16, GL_FLOAT}, {16, GL_UNSIGNED_SHORT}, {24, GL_FLOAT}};
+    for (const auto& c : cases) {
+        SCOPED_TRACE(testing::Message() << int(c.bits) << " bits, type " << c.type);
+        const TestWindow window({.client = {0, 0, 64, 64}, .pixelFormat = FormatWithDepth(c.bits)});
+        const auto read = [](GLenum type) {
+            std::vector<uint32_t> image(64 * 64);
+            glReadPixels(0, 0, 64, 64, GL_DEPTH_COMPONENT, type, image.data());
+            return image;
+        };
+        glEnable(GL_DEPTH_TEST);
+        glDepthFunc(GL_ALWAYS);
+        glBegin(GL_QUADS);
+        glVertex3f(-1, -1, -1), glVertex3f(1, -1, 0.2f), glVertex3f(1, 1, 1), glVertex3f(-1, 1, -0.9f);
+        glEnd();
+        const std::vector<uint32_t> image = read(c.type), stored = read(GL_UNSIGNED_INT);
+        glClear(GL_DEPTH_BUFFER_BIT);
+        glRasterPos2f(-1, -1);
+        glDrawPixels(64, 64, GL_DEPTH_COMPONENT, c.type, image.data());
+        EXPECT_EQ(read(GL_UNSIGNED_INT), stored);
+    }
+}
+
+// The conformance suite compares its bitmaps bit by bit; the driver knows it by its window.
+TEST(ConformanceSuite, SeesTheSameBitmapsWithBlending) {
+    Sim::SetScreen(640, 480, Sim::ScreenFormat::Rgb565);
+    const TestWindow window({.client = {0, 0, 64, 64}, .title = "Conform Test", .className = "ctkLibWClass"});
+    const uint8_t bits[] = {0xFF, 0xF8, 0x15, 0x50, 0x1F, 0xF8};  // three columns are left out
+    glPixelStorei(GL_UNPACK_ALIGNMENT, 1);
+    glPixelStorei(GL_UNPACK_SKIP_PIXELS, 3);
+    glPixelStorei(GL_UNPACK_ROW_LENGTH, 16);
+    glPixelStorei(GL_PACK_ALIGNMENT, 1);
+    glPixelStorei(GL_PACK_SKIP_PIXELS, 0);
+    glScissor(6, 0, 58, 64);  // the first two columns lie outside
+    const auto draw = [&] {
+        glDisable(GL_SCISSOR_TEST);
+        glClear(GL_COLOR_BUFFER_BIT);
+        glEnable(GL_SCISSOR_TEST);
+        ExtensionProc<PFNGLWINDOWPOS2IARBPROC>("glWindowPos2iARB")(4, 4);
+        glBitmap(10, 3, 0, 0, 0, 0, bits);
+        Bytes found(12 * 3);
+        glReadPixels(4, 4, 12, 3, GL_RED, GL_UNSIGNED_BYTE, found.data());
+        return found;
+    };
+    const Bytes plain = draw();
+    EXPECT_EQ(plain, (Bytes{0, 0, 255, 255, 255, 255, 255, 255, 255, 255, 0, 0,  //
+                            0, 0, 255, 0,   255, 0,   255, 0,   255, 0,   0, 0,  //
+                            0, 0, 255, 255, 255, 255, 255, 255, 255, 255, 0, 0}));
+    glEnable(GL_BLEND);
+    EXPECT_EQ(draw(), plain);
+}
+
 // Between two colours of a screen with few of them, dithering takes each for half of the pixels; lists draw the same.
 TEST(PixelsOf16Bits, AreDithered) {
     Sim::SetScreen(640, 480, Sim::ScreenFormat::Rgb565);

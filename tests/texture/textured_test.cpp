@@ -137,4 +137,31 @@ TEST_P(Textured, UnitsWorkOneAfterTheOther) {
     EXPECT_EQ(Draw().At(32, 32), 0xFFFF00u);
 }
 
+TEST_P(Textured, UnitsMultiplyTheirTexels) {
+    SetImage({0x808080}, 1);
+    glTexEnvi(GL_TEXTURE_ENV, GL_TEXTURE_ENV_MODE, GL_REPLACE);
+    ExtensionProc<PFNGLACTIVETEXTUREARBPROC>("glActiveTextureARB")(GL_TEXTURE1_ARB);
+    glEnable(GL_TEXTURE_2D);  // with the same texture
+    glColor3f(0, 0, 0);
+    for (GLenum buffer : {GL_BACK, GL_FRONT_AND_BACK}) {  // by the chip, by the processor
+        glDrawBuffer(buffer);
+        EXPECT_EQ(Draw().At(32, 32) & 0xFF, 64u);
+    }
+}
+
+// The default filter asks for levels that many programs never give.
+TEST_P(Textured, DoesWithTheLevelsThatThereAre) {
+    SetImage(std::vector<uint32_t>(64 * 64, Red), 64);
+    glTexParameteri(GL_TEXTURE_2D, GL_TEXTURE_MIN_FILTER, GL_NEAREST_MIPMAP_LINEAR);
+    glViewport(0, 0, 8, 8);
+    for (GLenum buffer : {GL_BACK, GL_FRONT_AND_BACK}) {
+        glDrawBuffer(buffer);
+        glTexParameteri(GL_TEXTURE_2D, GL_TEXTURE_BASE_LEVEL, 0);
+        EXPECT_EQ(Draw().At(4, 4), Red);
+        glTexParameteri(GL_TEXTURE_2D, GL_TEXTURE_BASE_LEVEL, 1000);
+        Draw();
+        EXPECT_EQ(glGetError(), GLenum(GL_NO_ERROR));
+    }
+}
+
 }  // namespace
