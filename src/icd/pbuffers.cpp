@@ -27,6 +27,12 @@ static uintptr_t LastHandle;
 constexpr char PbufferClass[] = "MY_PBUFFER_CLASS";
 constexpr int LargestSide = 16384;  // that a window can have, with a frame around it
 
+// False when the calling thread can have no context, nor errors.
+static bool AttachCaller() {
+    GetCurrentContextAttach();
+    return GetCurrentContext();
+}
+
 template <class Test> static PbufferRecord** Find(Test test) {
     PbufferRecord** link = &Pbuffers;
     while (*link && !test(**link)) {
@@ -140,7 +146,9 @@ static void ReadAttributes(PbufferRecord* pbuffer, const int* attributes, const 
 }
 
 HPBUFFERARB WINAPI wglCreatePbufferARB(HDC dc, int format, int width, int height, const int* attributes) {
-    GetCurrentContextAttach();
+    if (!AttachCaller()) {
+        return nullptr;
+    }
     PixelFormatAttribs attribs;
     if (width & height & 1) {
         SetGLError(GL_INVALID_VALUE);
@@ -318,7 +326,7 @@ static bool LoadTexture(GLContext* context, const uint32_t* image, int width, in
 }
 
 BOOL WINAPI wglBindTexImageARB(HPBUFFERARB pbuffer, int) {
-    GLContext* context = GetCurrentContextAttach();
+    GLContext* context = AttachCaller() ? GetContextOutsideBegin() : nullptr;
     GlobalLock lock;
     const PbufferRecord* record = *Find(pbuffer);
     if (!record || !context || context == NullContext) {

@@ -98,6 +98,10 @@ TEST_P(PbufferImages, EachPbufferKeepsItsOwn) {
     EXPECT_EQ(Shown(), (Corners{Blue, 0xFFFFFF, Green, Red}));
     EXPECT_TRUE(gl.release(older, WGL_FRONT_LEFT_ARB));
 
+    glBegin(GL_TRIANGLES);
+    EXPECT_FALSE(gl.bind(newer, WGL_FRONT_LEFT_ARB));
+    glEnd();
+    EXPECT_EQ(glGetError(), GLenum(GL_INVALID_OPERATION));
     EXPECT_TRUE(gl.bind(newer, WGL_FRONT_LEFT_ARB));
     EXPECT_TRUE(gl.destroy(newer));
     EXPECT_EQ(Shown(), (Corners{Blue, Blue, Blue, Blue}));
