@@ -83,7 +83,6 @@ GLContext* CreateHwContext(const AllocatorTable* allocator, const Visual* visual
     context->allocator = *allocator;
     context->visual = *visual;
     context->device.processId = GetCurrentProcessId();
-    context->device.tnlOff = Chosen.disableTnL;
     SetLimits(context);
     context->lifecycle = {
         .destroy = DestroyHwContext,

@@ -159,7 +159,6 @@ struct DeviceState {
     uint32_t bufferAddressBase;        // CPU address of video memory's first byte
     bool fullStateRequest;             // the engine may have lost its state: send all of it with the next primitive
     bool dropQueue;                    // the surfaces that queued commands name are gone
-    bool tnlOff;                       // the chip doesn't transform for this context
     bool fsaaOn;                       // the engine draws into a supersampled image
     bool coarseZOn, stereoOn;
     bool coarseZValid;     // the coarse depth buffer describes the depth buffer: clears keep it so

@@ -32,9 +32,6 @@ static void FollowColor(GLContext* context, MaterialParams* material, DerivedMat
 static void ApplyColorMaterial(GLContext* context) {
     context->hw.tnlDirtyBits |= TnlDirtyColorMaterial;
     LightingState& lighting = context->state.lighting;
-    if (context->validation.beginState == InsideBegin && context->geometry.needs.cached) {
-        context->geometry.procs.pendingFinish(context);  // vertices already given keep the old material
-    }
     if (lighting.colorMaterialFace != GL_BACK) {
         FollowColor(context, &lighting.front, &context->geometry.frontMaterial);
     }

@@ -306,7 +306,6 @@ RECT_ENTRIES(s, GLshort)
 // ---- Set-up --------------------------------------------------------------------------------------------------------
 
 bool InitBatchPath(GLContext* context) {
-    context->geometry.batchInstalled = true;
     context->geometry.procs.rectangle = DrawRectAsQuad;
     for (Vertex& record : context->geometry.batch.records) {
         record.colors = &record.frontColor;

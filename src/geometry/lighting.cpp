@@ -282,7 +282,7 @@ static void PickLightingProc(GLContext* context) {
     procs.light = !fogIndex ? procs.lightFull : on ? LightVertexIndexFog : FogVertexIndex;
     if (!on && !fogIndex) {  // finished vertices need no colour of their own
         NeedMasks& needs = context->geometry.needs;
-        for (uint32_t* mask : {&needs.front, &needs.back, &needs.cached}) {
+        for (uint32_t* mask : {&needs.front, &needs.back}) {
             *mask &= ~uint32_t(VertexFrontColor | VertexBackColor);
         }
     }

@@ -53,7 +53,6 @@ static_assert(sizeof(Vertex) == 528);
 struct NeedMasks {
     uint32_t base;         // of every vertex
     uint32_t front, back;  // of a front and of a back face
-    uint32_t cached;       // before a state change inside glBegin and glEnd
 };
 
 using VertexProc = void (*)(GLContext*, Vertex*);
@@ -81,7 +80,6 @@ struct GeometryProcs {
     void (*render[10])(GLContext*, Vertex* first, int count);  // by GL mode: draws a run of records
 
     ContextProc colorMaterial;  // after every change of the current colour
-    ContextProc pendingFinish;  // finishes the vertices buffered since glBegin before a state change
     void (*rectangle)(GLContext*, float x1, float y1, float x2, float y2);
 };
 
@@ -180,8 +178,7 @@ struct ImmediateBatch {
 struct GeometryState {
     GeometryProcs procs;
     ImmediateBatch batch;
-    GLenum mode;          // of the primitive begun last
-    bool batchInstalled;  // glBegin and glEnd gather vertices in batches
+    GLenum mode;  // of the primitive begun last
     NeedMasks needs;
     LightRecord lights[MaxLights];
     LightRecord* enabledLights[MaxLights];

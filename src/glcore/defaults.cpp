@@ -56,7 +56,6 @@ static void InstallSoftwareProcs(GLContext* context) {
     };
     InstallRasterPosProcs(context, false);
     context->geometry.procs.colorMaterial = Nop;
-    context->geometry.procs.pendingFinish = Nop;
 }
 
 bool InitGenericContextObjects(GLContext* context) {

@@ -183,11 +183,8 @@ template <class T> static void SetMaterial(GLenum face, GLenum pname, const T* p
         return;
     }
     const bool insideBegin = context->validation.beginState == InsideBegin;
-    if (insideBegin && context->geometry.needs.cached) {
-        if (!context->device.tnlOff) {
-            FlushImmediateBatch(context);
-        }
-        context->geometry.procs.pendingFinish(context);
+    if (insideBegin) {
+        FlushImmediateBatch(context);
     }
     lighting.front = newFront;
     lighting.back = newBack;

@@ -172,8 +172,6 @@ static void DeriveNeedMasks(GLContext* context) {
         needs.front |= VertexFrontColor;
         needs.back |= modes & RMF_TWO_SIDED ? VertexBackColor : VertexFrontColor;
     }
-    const bool flatImmediate = !context->geometry.batchInstalled && !(modes & RMF_SMOOTH);
-    needs.cached = flatImmediate ? 0 : (needs.front | needs.back) & ~uint32_t(VertexTexCoords);
 }
 
 // ---- The pickers ---------------------------------------------------------------------------------------------------

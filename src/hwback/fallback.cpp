@@ -67,7 +67,7 @@ void ChooseHwPrimFallback(GLContext* context) {
                      (unable && !(context->appPatchFlags & PatchNoFallback)) || NeedsProcessor(context);
     uint8_t former[PrimCodeCount];
     std::copy_n(hw.fallback, PrimCodeCount, former);
-    std::fill_n(hw.fallback, PrimCodeCount, uint8_t(all));
+    std::fill(hw.fallback + PrimPoints, hw.fallback + PrimCodeCount, uint8_t(all));  // clears go through the chip
     uint32_t& modes = context->validation.rasterModes;
     if (conformance && modes & RMF_FRAGMENT_FOG) {
         modes = (modes & ~uint32_t(RMF_FRAGMENT_FOG)) | RMF_VERTEX_FOG | RMF_INTERP_COLOR;  // for the points
@@ -89,7 +89,7 @@ void ChooseHwPrimFallback(GLContext* context) {
     if ((polygon.frontMode != GL_FILL || polygon.backMode != GL_FILL) &&
         (hw.fallback[PrimPoints] || hw.fallback[PrimLines] ||
          hw.fallback[PrimTriangles])) {  // outlines and corners belong to their faces
-        std::fill_n(hw.fallback, PrimCodeCount, uint8_t(true));
+        std::fill(hw.fallback + PrimPoints, hw.fallback + PrimCodeCount, uint8_t(true));
     }
     const bool software =
         hw.softwareTnl || hw.fallback[PrimPoints] || hw.fallback[PrimLines] || hw.fallback[PrimTriangles];

@@ -21,6 +21,7 @@ int CountOf(const Words& stream, const Words& words) {
 
 class ImmediateMode : public ChipTest {};
 FOR_EACH_CHIP(ImmediateMode);
+FOR_OTHER_CHIPS(ImmediateMode);
 
 // One unit is one pixel, counted from the lower left corner.
 void UsePixelCoordinates(int width, int height) {

@@ -248,6 +248,7 @@ protected:
     std::mt19937 random{1};
 };
 FOR_EACH_CHIP(StateWalk);
+FOR_OTHER_CHIPS(StateWalk);
 
 // One setting changes before each primitive. `remake`: everything else changes too, and comes back.
 Picture DrawStepwise(unsigned seed, bool remake) {

@@ -19,19 +19,27 @@ inline constexpr Chip TransformingChips[] = {
     {"NewerPackets", 16, 0x80, true},
     {"NewerBuffer", 16, 0x80, false},
 };
+// Those that leave it to the driver.
+inline constexpr Chip OtherChips[] = {
+    {"OlderByDriver", 18, 0x40, false},
+    {"NewerByDriver", 17, 0x80, false},
+};
 // Puts the chip into the machine; the driver must not be loaded.
 void UseChip(const Chip& chip);
 
-// One test for each of those chips: TEST_P(Suite, Name), and FOR_EACH_CHIP(Suite) once.
+// One test for each chip that transforms: TEST_P(Suite, Name), and FOR_EACH_CHIP(Suite) once; FOR_OTHER_CHIPS(Suite)
+// adds those that don't.
 class ChipTest : public testing::TestWithParam<Chip> {
 protected:
     ChipTest() { UseChip(GetParam()); }
     static bool Newer() { return GetParam().index == 16; }
     static bool Packets() { return GetParam().packets || GetParam().queueFlags == 0x40; }
 };
-#define FOR_EACH_CHIP(Suite)                                                \
-    INSTANTIATE_TEST_SUITE_P(, Suite, testing::ValuesIn(TransformingChips), \
+#define FOR_CHIPS(prefix, Suite, chips)                               \
+    INSTANTIATE_TEST_SUITE_P(prefix, Suite, testing::ValuesIn(chips), \
                              [](const auto& info) { return std::string(info.param.name); })
+#define FOR_EACH_CHIP(Suite) FOR_CHIPS(, Suite, TransformingChips)
+#define FOR_OTHER_CHIPS(Suite) FOR_CHIPS(Other, Suite, OtherChips)
 
 // What lies in a colour buffer, as 0x00RRGGBB.
 struct Picture {
