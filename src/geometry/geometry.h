@@ -60,6 +60,9 @@ void TexGenSphereMapST(GLContext*, int unit, Vertex*);
 void TexCoordCopy(GLContext*, int unit, Vertex*);
 void TexCoordAllUnits(GLContext*, Vertex*);
 
+// Takes new vertices from the program's coordinates to the window. Answers the outcodes that any of them has.
+uint32_t TransformRun(GLContext* context, Vertex* vertices, int count);
+
 // From clip to window coordinates.
 void PlaceInWindow(const GLContext* context, Vertex* vertex, float inverseW);
 

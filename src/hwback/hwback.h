@@ -1,6 +1,8 @@
 // The hardware back end: what other folders call of it.
 #pragma once
 
+#include <emmintrin.h>
+
 #include "context/context.h"
 
 // ---- The chip's context --------------------------------------------------------------------------------------------
@@ -40,9 +42,13 @@ inline uint32_t RoundChannel255(float value) {
     return value == 127.5f ? 127 : FloatBits(value + 12582912.0f) & 0xFF;
 }
 
+// The same of four channels; these are clamped.
 inline uint32_t PackColorRGBA255(const float color[4]) {
-    return RoundChannel255(color[3]) << 24 | RoundChannel255(color[0]) << 16 | RoundChannel255(color[1]) << 8 |
-           RoundChannel255(color[2]);
+    const __m128 channels = _mm_loadu_ps(color);
+    const __m128i halfway = _mm_castps_si128(_mm_cmpeq_ps(channels, _mm_set1_ps(127.5f)));
+    const __m128i rounded = _mm_add_epi32(_mm_cvtps_epi32(channels), halfway);
+    const __m128i words = _mm_packs_epi32(_mm_shuffle_epi32(rounded, _MM_SHUFFLE(3, 0, 1, 2)), rounded);
+    return uint32_t(_mm_cvtsi128_si32(_mm_packus_epi16(words, words)));
 }
 
 // ---- Vertices ------------------------------------------------------------------------------------------------------

@@ -6,6 +6,8 @@
 #include "glcore/glcore.h"
 #include "hwback/hwback.h"
 #include "hwback/render_runs.h"
+#include "hwback/validators.h"
+#include "hwemit/hwemit.h"
 #include "vprog/vprog.h"
 
 // ---- Vertices ------------------------------------------------------------------------------------------------------
@@ -15,21 +17,35 @@ static void RunProgramFor(GLContext* context, Vertex* vertex) {
     vertex->flags |= VertexFrontColor | VertexBackColor | VertexTexCoords | VertexEyeNormal;  // there is nothing to add
 }
 
-static void PlaceVertices(GLContext* context, Vertex* vertices, int count) {
+// Places each vertex by itself, as a vertex program and clip planes of the application need it.
+static uint32_t PlaceOneByOne(GLContext* context, Vertex* vertices, int count) {
     const GeometryProcs& procs = context->geometry.procs;
     const Matrix& matrix = context->matrices.modelView.top->combined;
     const bool byProgram = context->state.enable.bits & EnableVertexProgram;
+    uint32_t flags = 0;
     for (Vertex* vertex = vertices; vertex < vertices + count; ++vertex) {
-        if (vertex->flags & VertexProjected) {  // kept from the batch before
-            continue;
-        }
         if (byProgram) {
             RunProgramFor(context, vertex);
         } else {
             matrix.transform3(vertex->clip, vertex->object, &matrix);
         }
         vertex->flags |= procs.project[(vertex->flags >> VertexSizeShift & 3) - 1](context, vertex);
+        flags |= vertex->flags;
     }
+    return flags;
+}
+
+// Answers the outcodes of all vertices. Those at the start may have been placed with the batch before.
+static uint32_t PlaceVertices(GLContext* context, Vertex* vertices, int count) {
+    int placed = 0;
+    uint32_t flags = 0;
+    for (; placed < count && vertices[placed].flags & VertexProjected; ++placed) {
+        flags |= vertices[placed].flags;
+    }
+    const EnableState& enable = context->state.enable;
+    const bool plain = !enable.clipPlanes && !(enable.bits & EnableVertexProgram);
+    flags |= (plain ? TransformRun : PlaceOneByOne)(context, vertices + placed, count - placed);
+    return flags & VertexClipMask;
 }
 
 // ---- Primitives ----------------------------------------------------------------------------------------------------
@@ -151,7 +167,13 @@ private:
 }  // namespace
 
 template <GLenum Mode> static void RenderSw(GLContext* context, Vertex* v, int count) {
-    PlaceVertices(context, v, count);
+    const uint32_t outcodes = PlaceVertices(context, v, count);
+    if (!outcodes && TakesVerticesAsTheyAre(context, ClassOfMode(Mode))) {
+        for (int i = 0; i < count; ++i) {
+            FinishVertex(context, v + i, context->geometry.needs.front);
+        }
+        return WriteRun(context, Mode, v, count);
+    }
     SoftwareRun run(context, ClassOfMode(Mode));
     SoftwarePrimitives<Mode> primitives = {context, v, count, run};
     if constexpr (Mode == GL_TRIANGLE_STRIP || Mode == GL_TRIANGLE_FAN || Mode == GL_QUAD_STRIP) {

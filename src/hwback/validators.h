@@ -60,6 +60,8 @@ void SetHwClipRect(GLContext* context, int x0, int y0, int x1, int y1);
 PointProc ChooseWindowPoint(GLContext* context);
 LineProc ChooseWindowLine(GLContext* context);
 void ChooseWindowTriangle(GLContext* context);
+// Whether the chip draws what the vertices of a class make without the driver's help.
+bool TakesVerticesAsTheyAre(const GLContext* context, PrimClass primClass);
 
 void PickHwPointProcs(GLContext* context);
 void PickHwLineProcs(GLContext* context);

@@ -219,3 +219,17 @@ void ChooseWindowTriangle(GLContext* context) {
         context->raster.procs.fill = filled ? FillTriangle<DrawTriangle> : FillOneTriangle<DrawTriangle>;
     }
 }
+
+bool TakesVerticesAsTheyAre(const GLContext* context, PrimClass primClass) {
+    const HwState& hw = context->hw;
+    if (hw.fallback[int(PrimPoints) + primClass] || HasMode(context, RMF_FRONT_BUFFER)) {
+        return false;
+    }
+    if (primClass != ClassTriangles) {
+        return hw.primCodes[primClass] != PrimTriangles;
+    }
+    const PolygonState& polygon = context->state.polygon;
+    const bool discarded = HasMode(context, RMF_CULL) && polygon.cullFace == GL_FRONT_AND_BACK;
+    return polygon.frontMode == GL_FILL && polygon.backMode == GL_FILL && !discarded &&
+           !HasMode(context, RMF_OFFSET_FILL) && !HasMode(context, RMF_TWO_SIDED);
+}

@@ -29,3 +29,6 @@ HwEmitter<TriangleProc> FindTriangleEmitterHw(const GLContext* context, HwVertex
 HwEmitter<PointProc> FindPointEmitterSw(const GLContext* context);
 HwEmitter<LineProc> FindLineEmitterSw(const GLContext* context);
 HwEmitter<TriangleProc> FindTriangleEmitterSw(const GLContext* context);
+// Draws what a run of them makes in a GL mode. The chip takes the vertices as they are: each is packed once, however
+// many primitives share it.
+void WriteRun(GLContext* context, GLenum mode, const Vertex* vertices, int count);

@@ -35,13 +35,23 @@ template <class Layout> void EmitTriangle(GLContext* context, Vertex* a, Vertex*
     Emit<Layout>(context, a, b, c);
 }
 
+template <class Layout>
+uint32_t* WriteVertices(const GLContext* context, uint32_t* out, const Vertex* vertices, int count) {
+    for (const Vertex* vertex = vertices; vertex < vertices + count; ++vertex) {
+        out = Layout::Write(context, out, vertex);
+    }
+    return out;
+}
+
 struct EmitterRow {
     PointProc point;
     LineProc line;
     TriangleProc triangle;
+    uint32_t* (*vertices)(const GLContext*, uint32_t* out, const Vertex*, int count);
 };
 
-template <class Layout> constexpr EmitterRow Row = {EmitPoint<Layout>, EmitLine<Layout>, EmitTriangle<Layout>};
+template <class Layout>
+constexpr EmitterRow Row = {EmitPoint<Layout>, EmitLine<Layout>, EmitTriangle<Layout>, WriteVertices<Layout>};
 
 // ---- Formats -------------------------------------------------------------------------------------------------------
 

@@ -1,14 +1,13 @@
 // Vertices that the driver has transformed, lit and fogged: place in the window, colours, texture coordinates.
+#include <algorithm>
+
 #include "device/device.h"
+#include "geometry/primitives.h"
 #include "glcore/glcore.h"
 #include "hwemit/hwemit.h"
 #include "hwemit/layouts.h"
 
 // ---- Words ---------------------------------------------------------------------------------------------------------
-
-static uint32_t PackRgb(const float color[3]) {
-    return RoundChannel255(color[0]) << 16 | RoundChannel255(color[1]) << 8 | RoundChannel255(color[2]);
-}
 
 static uint32_t* WritePlace(const GLContext* context, uint32_t* out, const Vertex* vertex, float inverseW) {
     const float place[4] = {vertex->window[0] - (context->window.originXF + 0.5f) + context->hw.vertexXOffset,
@@ -18,10 +17,10 @@ static uint32_t* WritePlace(const GLContext* context, uint32_t* out, const Verte
 
 // The second word has the highlights, and the fog factor on top.
 template <bool Specular, bool Fog> static uint32_t* WriteColors(uint32_t* out, const Vertex* vertex) {
-    const float* color = vertex->colors[0];
-    *out++ = PackColorRGBA255(color);
+    *out++ = PackColorRGBA255(vertex->colors[0]);
     if constexpr (Specular || Fog) {
-        *out++ = (Specular ? PackRgb(vertex->colors[2]) : 0) | (Fog ? RoundChannel255(vertex->fog * 255) << 24 : 0);
+        *out++ = (Specular ? PackColorRGBA255(vertex->colors[2]) & 0xFFFFFF : 0) |
+                 (Fog ? RoundChannel255(vertex->fog * 255) << 24 : 0);
     }
     return out;
 }
@@ -123,9 +122,14 @@ static VertexFormatDesc BuildFormat(const GLContext* context, bool secondWord, u
     return format;
 }
 
+// Of the second word.
+static int FindContents(const GLContext* context) {
+    return (HasMode(context, RMF_COLOR_SUM) ? 1 : 0) + (HasMode(context, RMF_VERTEX_FOG) ? 2 : 0);
+}
+
 template <class Proc>
 static HwEmitter<Proc> Find(const GLContext* context, uint32_t secondWordCode, Proc EmitterRow::*proc) {
-    const int contents = (HasMode(context, RMF_COLOR_SUM) ? 1 : 0) + (HasMode(context, RMF_VERTEX_FOG) ? 2 : 0);
+    const int contents = FindContents(context);
     return {FindRow(context, contents).*proc, BuildFormat(context, contents != 0, secondWordCode)};
 }
 
@@ -137,4 +141,73 @@ HwEmitter<LineProc> FindLineEmitterSw(const GLContext* context) {
 }
 HwEmitter<TriangleProc> FindTriangleEmitterSw(const GLContext* context) {
     return Find(context, 0x20, &EmitterRow::triangle);
+}
+
+// ---- Runs ----------------------------------------------------------------------------------------------------------
+
+namespace {
+
+// Copies vertices of so many words into the open primitive; 0 for any other number.
+template <int Words> class VertexCopies {
+public:
+    VertexCopies(GLContext* context, const uint32_t* vertices, int words)
+        : cursor(*context->device.writeCursor),
+          out(cursor),
+          vertices(vertices),
+          words(Words ? Words : words),
+          smooth(HasMode(context, RMF_SMOOTH)) {}
+    ~VertexCopies() { cursor = out; }
+    VertexCopies(const VertexCopies&) = delete;
+
+    void Point(int a) { Add(a); }
+    void Line(int a, int b) { Add(a, b); }
+    void Triangle(int a, int b, int c) { Add(a, b, c); }
+    // The last vertex gives a flat colour.
+    void Quad(int a, int b, int c, int d) {
+        Add(a, b, d);
+        Add(b, c, d);
+    }
+    void StripQuad(int a, int b, int c, int d) {
+        Add(a, b, smooth ? c : d);
+        Add(c, smooth ? b : a, d);
+    }
+
+private:
+    template <class... Vertices> void Add(Vertices... numbers) {
+        ((out = Copy(out, vertices + numbers * (Words ? Words : words), Words ? Words : words)), ...);
+    }
+
+    uint32_t*& cursor;
+    uint32_t* out;
+    const uint32_t* vertices;
+    int words;
+    bool smooth;
+};
+
+}  // namespace
+
+template <int Words>
+static void CopyPrimitives(GLContext* context, GLenum mode, const uint32_t* vertices, int words, int count) {
+    constexpr int part = 36;  // what makes of so many vertices has room behind one begin
+    const PrimClass primClass = ClassOfMode(mode);
+    for (int next = 0, end = 0; end < count;) {
+        end = std::min(end + part, count);
+        context->device.beginWindowPrim(context, context->hw.primCodes[primClass]);
+        VertexCopies<Words> copies(context, vertices, words);
+        next = ForEachPrimitive(mode, next, end, copies);
+        if (mode == GL_LINE_LOOP && end == count) {
+            copies.Line(count - 1, 0);
+        }
+    }
+}
+
+void WriteRun(GLContext* context, GLenum mode, const Vertex* vertices, int count) {
+    constexpr int mostWords = 6 + 3 * MaxTextureUnits;
+    uint32_t packed[mostWords * (BatchSize + 1)];
+    const uint32_t* end = FindRow(context, FindContents(context)).vertices(context, packed, vertices, count);
+    const int words = int(end - packed) / count;
+    static constexpr void (*procs[])(GLContext*, GLenum, const uint32_t*, int, int) = {
+        CopyPrimitives<5>, CopyPrimitives<6>, CopyPrimitives<7>,
+        CopyPrimitives<8>, CopyPrimitives<9>, CopyPrimitives<10>};
+    (words <= 10 ? procs[words - 5] : CopyPrimitives<0>)(context, mode, packed, words, count);
 }

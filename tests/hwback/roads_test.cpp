@@ -244,6 +244,23 @@ TEST_P(Roads, StartFromListsToo) {
     }
 }
 
+// The same program on a machine whose chip leaves the transform to the driver.
+TEST_P(Roads, LeadToTheSamePictureOnOtherChips) {
+    std::vector<Picture> byChip;
+    for (const auto& scene : Scenes) {
+        byChip.push_back(Draw(scene.draw, [] {}));
+    }
+    for (const Chip& chip : OtherChips) {
+        Sim::UnloadDriver();
+        UseChip(chip);
+        for (size_t i = 0; i < std::size(Scenes); ++i) {
+            const int drawn = 128 * 128 - byChip[i].Count(byChip[i].pixels[0]);
+            const Picture byDriver = Draw(Scenes[i].draw, [] {});
+            EXPECT_LT(Difference(byChip[i], byDriver), 3 + drawn / 100) << Scenes[i].name << ", " << chip.name;
+        }
+    }
+}
+
 // A program that gives each corner its own material.
 TEST_P(Roads, LightEachVertexWithItsMaterial) {
     TestWindow window({.client = {0, 0, 64, 64}});

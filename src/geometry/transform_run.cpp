@@ -1,0 +1,43 @@
+// Takes runs of vertices from the program's coordinates to the window.
+#include <emmintrin.h>
+
+#include "geometry/geometry.h"
+
+// ---- Four numbers at once ------------------------------------------------------------------------------------------
+
+template <int Lane> static __m128 Splat(__m128 v) {
+    return _mm_shuffle_ps(v, v, _MM_SHUFFLE(Lane, Lane, Lane, Lane));
+}
+
+// The sides of the view volume that a point is beyond: for each axis below -w, above w. Numbers that are none set no
+// bit.
+static uint32_t OutcodesOf(__m128 clip, __m128 w) {
+    static constexpr uint32_t BelowAxes[8] = {0, 0x10000, 0x40000, 0x50000, 0x100000, 0x110000, 0x140000, 0x150000};
+    const int below = _mm_movemask_ps(_mm_cmplt_ps(clip, -w)), above = _mm_movemask_ps(_mm_cmpgt_ps(clip, w));
+    return BelowAxes[below & 7] | BelowAxes[above & 7] << 1;
+}
+
+// ---- The run -------------------------------------------------------------------------------------------------------
+
+uint32_t TransformRun(GLContext* context, Vertex* vertices, int count) {
+    const float* m = context->matrices.modelView.top->combined.m;
+    const __m128 x = _mm_loadu_ps(m), y = _mm_loadu_ps(m + 4), z = _mm_loadu_ps(m + 8), origin = _mm_loadu_ps(m + 12);
+    const WindowTransform& window = context->window;
+    const __m128 scale = _mm_setr_ps(window.scale[0], window.scale[1], window.scale[2], 0),
+                 center = _mm_setr_ps(window.center[0], window.center[1], window.center[2], 0);
+    uint32_t all = 0;
+    for (Vertex* vertex = vertices; vertex < vertices + count; ++vertex) {
+        const float* object = vertex->object;
+        const __m128 clip =
+            x * _mm_set1_ps(object[0]) + y * _mm_set1_ps(object[1]) + z * _mm_set1_ps(object[2]) + origin;
+        const __m128 w = Splat<3>(clip);
+        const __m128 inverse = _mm_and_ps(_mm_set1_ps(1) / w, _mm_cmpneq_ps(w, _mm_setzero_ps()));
+        const uint32_t outcodes = OutcodesOf(clip, w);
+        _mm_storeu_ps(vertex->clip, clip);
+        _mm_storeu_ps(vertex->window, clip * scale * inverse + center);
+        vertex->inverseW = _mm_cvtss_f32(inverse);
+        vertex->flags |= VertexProjected | outcodes;
+        all |= outcodes;
+    }
+    return all;
+}
