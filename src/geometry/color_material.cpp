@@ -7,37 +7,28 @@ static void ScaleCurrentColor(GLContext* context) {
     ScaleClampColor(context, context->state.current.scaledColor, context->state.current.color);
 }
 
-static void FollowColor(GLContext* context, MaterialParams* material, DerivedMaterial* derived) {
+// Answers which components follow the colour.
+static uint32_t FollowColor(const GLContext* context, MaterialParams* material) {
     const float* color = context->state.current.color;
-    const GLenum mode = context->state.lighting.colorMaterialMode;
-    const bool both = mode == GL_AMBIENT_AND_DIFFUSE;
-    if (mode == GL_AMBIENT || both) {
-        memcpy(material->ambient, color, sizeof material->ambient);
-    }
-    if (mode == GL_DIFFUSE || both) {
-        memcpy(material->diffuse, color, sizeof material->diffuse);
-        ComputeDiffuseAlpha(context, derived, *material);
-    }
-    if (mode == GL_SPECULAR) {
-        memcpy(material->specular, color, sizeof material->specular);
-    }
-    if (mode == GL_EMISSION) {
-        ScaleColor(context, material->emission, color);
-    }
-    if (mode == GL_AMBIENT || mode == GL_EMISSION || both) {
-        ComputeSceneColor(context, derived, *material);
+    switch (context->state.lighting.colorMaterialMode) {
+        case GL_AMBIENT: memcpy(material->ambient, color, sizeof material->ambient); return MaterialAmbient;
+        case GL_DIFFUSE: memcpy(material->diffuse, color, sizeof material->diffuse); return MaterialDiffuse;
+        case GL_SPECULAR: memcpy(material->specular, color, sizeof material->specular); return MaterialSpecular;
+        case GL_EMISSION: ScaleColor(context, material->emission, color); return MaterialEmission;
+        default:
+            memcpy(material->ambient, color, sizeof material->ambient);
+            memcpy(material->diffuse, color, sizeof material->diffuse);
+            return MaterialAmbient | MaterialDiffuse;
     }
 }
 
 static void ApplyColorMaterial(GLContext* context) {
     context->hw.tnlDirtyBits |= TnlDirtyColorMaterial;
     LightingState& lighting = context->state.lighting;
-    if (lighting.colorMaterialFace != GL_BACK) {
-        FollowColor(context, &lighting.front, &context->geometry.frontMaterial);
-    }
-    if (lighting.colorMaterialFace != GL_FRONT) {
-        FollowColor(context, &lighting.back, &context->geometry.backMaterial);
-    }
+    const GLenum face = lighting.colorMaterialFace;
+    const uint32_t front = face == GL_BACK ? 0 : FollowColor(context, &lighting.front);
+    const uint32_t back = face == GL_FRONT ? 0 : FollowColor(context, &lighting.back);
+    UpdateMaterialState(context, front, back);
     if (!(context->state.enable.bits & EnableLighting)) {
         ScaleCurrentColor(context);
     }

@@ -20,6 +20,6 @@ inline float LookUpPower(const ExponentTable* table, float cosine) {
     if (!table || !(cosine >= table->threshold)) {
         return 0;
     }
-    const auto index = Truncate<uint32_t>((cosine - table->threshold) * table->scale + 0.5f);
-    return index < 256 ? table->entries[index] : 1;
+    const float place = (cosine - table->threshold) * table->scale + 0.5f;
+    return place < 256 ? table->entries[int(place)] : 1;
 }

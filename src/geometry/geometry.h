@@ -24,9 +24,6 @@ void PickColorMaterialProcs(GLContext* context);
 
 void ValidateLighting(GLContext* context);
 
-// The colour of a material without lights, and its alpha; follow changes of the material.
-void ComputeSceneColor(const GLContext* context, DerivedMaterial* derived, const MaterialParams& material);
-void ComputeDiffuseAlpha(const GLContext* context, DerivedMaterial* derived, const MaterialParams& material);
 void TransformLightsToObject(GLContext* context);
 
 // ---- Vertex procedures that validation chooses from ----------------------------------------------------------------
@@ -62,6 +59,8 @@ void TexCoordAllUnits(GLContext*, Vertex*);
 
 // Takes new vertices from the program's coordinates to the window. Answers the outcodes that any of them has.
 uint32_t TransformRun(GLContext* context, Vertex* vertices, int count);
+// Computes what vertices still lack of some derived data.
+void FinishRun(GLContext* context, Vertex* vertices, int count, uint32_t needs);
 
 // From clip to window coordinates.
 void PlaceInWindow(const GLContext* context, Vertex* vertex, float inverseW);

@@ -153,7 +153,7 @@ void FlushImmediateBatch(GLContext* context) {
 
 static void AddRecord(GLContext* context, float x, float y, float z, uint32_t size) {
     ImmediateBatch& batch = context->geometry.batch;
-    if (batch.count == BatchSize) {
+    if (batch.count == batch.capacity) {
         DrawPartOfBatch(context);
     }
     Vertex* vertex = &batch.records[batch.count++];
@@ -241,6 +241,7 @@ void APIENTRY ExecBegin(GLenum mode) {
     ImmediateBatch& batch = geometry.batch;
     batch.form = BatchForm::Records;
     batch.split = false;
+    batch.capacity = DriverTransforms(context, ClassOfMode(mode)) ? TransformBatchSize : BatchSize;
     batch.count = 0;
     geometry.lineStarted = false;
     batch.colorChanged = false;

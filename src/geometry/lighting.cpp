@@ -1,4 +1,6 @@
 // Lighting of single vertices by the driver, and what it derives from lights and materials beforehand.
+#include <emmintrin.h>
+
 #include <algorithm>
 
 #include "geometry/exponent_tables.h"
@@ -29,11 +31,9 @@ static void NormalizeFast(float v[3]) {
     }
 }
 
-// From a point to a light; either may be infinitely far.
-static void HomogeneousDirection(float out[3], const float point[4], const float light[4]) {
-    const float pw = point[3], lw = light[3];
-    const float lightScale = pw != 0 && lw != 0 ? 1 / lw : pw != 0 || lw == 0 ? 1 : 0;
-    const float pointScale = pw != 0 && lw != 0 ? 1 / pw : pw == 0 ? 1 : 0;
+// From a point to a light that isn't infinitely far; the point may be.
+static void FindWayToLight(float out[3], const float point[4], const float light[4]) {
+    const float lightScale = point[3] != 0 ? 1 / light[3] : 0, pointScale = point[3] != 0 ? 1 / point[3] : 1;
     for (int i = 0; i < 3; ++i) {
         out[i] = lightScale * light[i] - pointScale * point[i];
     }
@@ -54,7 +54,6 @@ static void HoldTable(GLContext* context, ExponentTable*& table, float exponent)
 }
 
 static void PrecomputeLight(GLContext* context, LightRecord* record, const LightParams& light) {
-    const LightModelParams& model = context->state.lighting.model;
     record->params = &light;
     record->isSpot = light.spotCutoff != 180;
     if (record->isSpot) {
@@ -66,9 +65,8 @@ static void PrecomputeLight(GLContext* context, LightRecord* record, const Light
     }
     record->specularLuminance = Luminance(light.specular);
     record->diffuseLuminance = Luminance(light.diffuse);
-    record->isSimple =
-        !model.localViewer && !record->isSpot && model.colorControl == GL_SINGLE_COLOR && light.eyePosition[3] == 0;
-    if (record->isSimple) {
+    record->isDistant = light.eyePosition[3] == 0;
+    if (record->isDistant) {
         NormalizeVector3(record->direction, light.eyePosition);
         const float toViewer[3] = {record->direction[0], record->direction[1], record->direction[2] + 1};
         NormalizeVector3(record->halfVector, toViewer);
@@ -91,14 +89,16 @@ static void PrecomputeLights(GLContext* context) {
     }
 }
 
-void ComputeSceneColor(const GLContext* context, DerivedMaterial* derived, const MaterialParams& material) {
-    for (int i = 0; i < 3; ++i) {
-        derived->sceneColor[i] = context->state.lighting.model.ambient[i] * material.ambient[i] + material.emission[i];
+static void ComputeLitColors(const GLContext* context, DerivedMaterial* derived, const MaterialParams& material) {
+    for (int light = 0; light < context->geometry.enabledLightCount; ++light) {
+        const LightParams& params = *context->geometry.enabledLights[light]->params;
+        LitColors& lit = derived->lit[light];
+        for (int i = 0; i < 3; ++i) {
+            lit.ambient[i] = params.ambient[i] * material.ambient[i];
+            lit.diffuse[i] = params.diffuse[i] * material.diffuse[i];
+            lit.specular[i] = params.specular[i] * material.specular[i];
+        }
     }
-}
-
-void ComputeDiffuseAlpha(const GLContext* context, DerivedMaterial* derived, const MaterialParams& material) {
-    derived->diffuseAlpha = std::clamp(material.diffuse[3], 0.0f, 1.0f) * context->colorScales.scale[3];
 }
 
 static void ComputeDerivedMaterial(GLContext* context, DerivedMaterial* derived, const MaterialParams& material,
@@ -106,12 +106,14 @@ static void ComputeDerivedMaterial(GLContext* context, DerivedMaterial* derived,
     if (changed & MaterialShininess) {
         HoldTable(context, derived->shininessTable, material.shininess);
     }
-    if (changed & (MaterialAmbient | MaterialEmission)) {
-        ComputeSceneColor(context, derived, material);
+    if (changed & (MaterialAmbient | MaterialDiffuse | MaterialSpecular)) {
+        ComputeLitColors(context, derived, material);
     }
-    if (changed & MaterialDiffuse) {
-        ComputeDiffuseAlpha(context, derived, material);
+    const float* ambient = context->state.lighting.model.ambient;
+    for (int i = 0; i < 3; ++i) {
+        derived->sceneColor[i] = ambient[i] * material.ambient[i] + material.emission[i];
     }
+    derived->sceneColor[3] = std::clamp(material.diffuse[3], 0.0f, 1.0f) * context->colorScales.scale[3];
 }
 
 void UpdateMaterialState(GLContext* context, uint32_t front, uint32_t back) {
@@ -145,19 +147,6 @@ static Side SideOf(GLContext* context, int face, Vertex* vertex) {
         lighting.back, context->geometry.backMaterial, {-n[0], -n[1], -n[2]}, vertex->backColor, vertex->backSecondary};
 }
 
-static void AddProduct(float sum[3], const float a[3], const float b[3], float factor) {
-    for (int i = 0; i < 3; ++i) {
-        sum[i] += a[i] * b[i] * factor;
-    }
-}
-
-static void StoreClamped(const GLContext* context, float out[4], const float color[3], float alpha) {
-    for (int i = 0; i < 3; ++i) {
-        out[i] = std::clamp(color[i], 0.0f, context->colorScales.scale[i]);
-    }
-    out[3] = alpha;
-}
-
 // How a light reaches a vertex.
 struct Incidence {
     float attenuation;  // 0: not at all
@@ -166,9 +155,6 @@ struct Incidence {
 
 static float DistanceAttenuation(const LightRecord& record, float distance2) {
     const LightParams& light = *record.params;
-    if (light.eyePosition[3] == 0) {
-        return 1;
-    }
     if (light.linearAttenuation == 0 && light.quadraticAttenuation == 0) {
         return record.inverseConstant;
     }
@@ -185,19 +171,23 @@ static float SpotAttenuation(const LightRecord& record, const float toLight[3]) 
 
 static Incidence FindIncidence(const GLContext* context, const LightRecord& record, const Vertex* vertex) {
     Incidence result = {1, {}, {}};
-    if (record.isSimple && vertex->eye[3] != 0) {
+    if (record.isDistant) {
         std::copy_n(record.direction, 3, result.direction);
-        std::copy_n(record.halfVector, 3, result.halfVector);
-        return result;
+    } else {
+        FindWayToLight(result.direction, vertex->eye, record.params->eyePosition);
+        result.attenuation = DistanceAttenuation(record, Dot3(result.direction, result.direction));
+        NormalizeFast(result.direction);
     }
-    HomogeneousDirection(result.direction, vertex->eye, record.params->eyePosition);
-    result.attenuation = DistanceAttenuation(record, Dot3(result.direction, result.direction));
-    NormalizeFast(result.direction);
     if (record.isSpot) {
         result.attenuation *= SpotAttenuation(record, result.direction);
     }
+    const bool localViewer = context->state.lighting.model.localViewer;
+    if (record.isDistant && !localViewer) {
+        std::copy_n(record.halfVector, 3, result.halfVector);
+        return result;
+    }
     float toViewer[3] = {0, 0, 1};
-    if (context->state.lighting.model.localViewer) {
+    if (localViewer) {
         for (int i = 0; i < 3; ++i) {
             toViewer[i] = -vertex->eye[i];
         }
@@ -210,30 +200,32 @@ static Incidence FindIncidence(const GLContext* context, const LightRecord& reco
     return result;
 }
 
+static void StoreClamped(float out[4], __m128 color, __m128 largest) {
+    _mm_storeu_ps(out, _mm_min_ps(_mm_max_ps(color, _mm_setzero_ps()), largest));
+}
+
 static void LightVertexRGBA(GLContext* context, int face, Vertex* vertex) {
     const Side side = SideOf(context, face, vertex);
     const bool separate = context->state.lighting.model.colorControl != GL_SINGLE_COLOR;
-    float color[3] = {side.derived.sceneColor[0], side.derived.sceneColor[1], side.derived.sceneColor[2]};
-    float highlight[3] = {};
+    const __m128 largest = _mm_loadu_ps(context->colorScales.scale);
+    __m128 color = _mm_loadu_ps(side.derived.sceneColor), highlight = _mm_setr_ps(0, 0, 0, largest[3]);
     for (int i = 0; i < context->geometry.enabledLightCount; ++i) {
-        const LightRecord& record = *context->geometry.enabledLights[i];
-        const LightParams& light = *record.params;
-        const Incidence incidence = FindIncidence(context, record, vertex);
+        const Incidence incidence = FindIncidence(context, *context->geometry.enabledLights[i], vertex);
         if (incidence.attenuation == 0) {
             continue;
         }
-        AddProduct(color, light.ambient, side.material.ambient, incidence.attenuation);
+        const LitColors& lit = side.derived.lit[i];
+        color += _mm_loadu_ps(lit.ambient) * _mm_set1_ps(incidence.attenuation);
         const float cosine = Dot3(side.normal, incidence.direction);
         if (cosine > 0) {
             const float power = LookUpPower(side.derived.shininessTable, Dot3(side.normal, incidence.halfVector));
-            AddProduct(color, light.diffuse, side.material.diffuse, cosine * incidence.attenuation);
-            AddProduct(separate ? highlight : color, light.specular, side.material.specular,
-                       power * incidence.attenuation);
+            color += _mm_loadu_ps(lit.diffuse) * _mm_set1_ps(cosine * incidence.attenuation);
+            (separate ? highlight : color) += _mm_loadu_ps(lit.specular) * _mm_set1_ps(power * incidence.attenuation);
         }
     }
-    StoreClamped(context, side.color, color, side.derived.diffuseAlpha);
+    StoreClamped(side.color, color, largest);
     if (separate) {
-        StoreClamped(context, side.secondary, highlight, context->colorScales.scale[3]);
+        StoreClamped(side.secondary, highlight, largest);
     }
 }
 

@@ -3,7 +3,7 @@
 
 #include <algorithm>
 
-#include "context/basics.h"
+#include "geometry/state.h"
 
 // Calls a sink for each primitive that is complete with a vertex from `first` on, of `count` vertices by number.
 // Answers where the next call goes on when more vertices have come. The last vertex of a triangle gives its flat
@@ -76,6 +76,16 @@ template <class Sink>
                 sink.StripQuad(i, i + 1, i + 2, i + 3);
             }
             return i;
+    }
+}
+
+// The same for all of a run, with open() each time before so many vertices that a command buffer has room for what they
+// make.
+template <class Sink, class Open> inline void ForEachPart(GLenum mode, int count, Sink& sink, Open open) {
+    for (int next = 0, end = 0; end < count;) {
+        end = std::min(end + BatchSize, count);
+        open();
+        next = ForEachPrimitive(mode, next, end, sink);
     }
 }
 

@@ -132,22 +132,27 @@ struct LightParams;
 struct LightRecord {
     const LightParams* params;
     bool isSpot;
-    bool isSimple;  // infinitely far, with a distant viewer: the two vectors below hold for all vertices
+    bool isDistant;  // infinitely far: the two vectors below hold for all vertices
     float cosCutoff, inverseConstant;
     float spotDirection[3];
-    float direction[3], halfVector[3];
+    float direction[3], halfVector[3];  // to the light, and halfway to a distant viewer
     float specularLuminance, diffuseLuminance;
     ExponentTable* spotTable;
 };
 
-// The same of the material of one side.
-struct DerivedMaterial {
-    float sceneColor[3];  // without any light
-    float diffuseAlpha;
-    ExponentTable* shininessTable;
+// What a light adds to the colour of a material at full strength; nothing to its alpha.
+struct LitColors {
+    float ambient[4], diffuse[4], specular[4];
 };
 
-constexpr int BatchSize = 36;  // a multiple of 2, 3 and 4
+// The same of the material of one side.
+struct DerivedMaterial {
+    float sceneColor[4];  // without any light, with the alpha of the diffuse colour
+    ExponentTable* shininessTable;
+    LitColors lit[MaxLights];  // by the lights that are on
+};
+
+constexpr int BatchSize = 36, TransformBatchSize = 108;  // multiples of 2, 3 and 4
 
 enum class BatchForm : uint8_t {
     Closed,
@@ -161,13 +166,14 @@ enum class BatchForm : uint8_t {
 struct ImmediateBatch {
     BatchForm form;
     bool split;        // a part of the line loop or polygon is drawn
+    int32_t capacity;  // records: more of them where the driver transforms
     int32_t count;     // records, or vertices in the chip's data
     int32_t drawn;     // direct: vertices whose primitives have their indices
     uint32_t first;    // direct: index of the first vertex
     bool stale;        // direct: the state changed, the next vertex needs a new primitive
     uint32_t* cursor;  // direct: where the next vertex goes
     uint32_t* writeLimit;
-    Vertex records[BatchSize + 1];
+    Vertex records[TransformBatchSize + 1];
     Vertex loopStart;
     void (*copyAttribs)(const GLContext*, Vertex*);                // of the current state into a record
     uint32_t* (*packAttribs)(const GLContext*, uint32_t* vertex);  // into the chip's format

@@ -2,6 +2,7 @@
 #include <emmintrin.h>
 
 #include "geometry/geometry.h"
+#include "glcore/glcore.h"
 
 // ---- Four numbers at once ------------------------------------------------------------------------------------------
 
@@ -40,4 +41,39 @@ uint32_t TransformRun(GLContext* context, Vertex* vertices, int count) {
         all |= outcodes;
     }
     return all;
+}
+
+// ---- Normals -------------------------------------------------------------------------------------------------------
+
+static __m128 Normalize(__m128 v) {
+    const __m128 squares = v * v;
+    const __m128 length2 = Splat<0>(squares) + Splat<1>(squares) + Splat<2>(squares);
+    return _mm_and_ps(v / _mm_sqrt_ps(length2), _mm_cmpgt_ps(length2, _mm_setzero_ps()));
+}
+
+// For matrices without perspective.
+static void TransformNormals(GLContext* context, Vertex* vertices, int count) {
+    const MatrixStackEntry* top = ModelViewWithInverse(context);
+    const float* m = top->inverse.m;
+    const uint32_t enables = context->state.enable.bits;
+    const __m128 scale = _mm_set1_ps(enables & EnableRescaleNormal ? top->normalScale : 1);
+    const __m128 x = _mm_loadu_ps(m) * scale, y = _mm_loadu_ps(m + 4) * scale, z = _mm_loadu_ps(m + 8) * scale;
+    for (Vertex* vertex = vertices; vertex < vertices + count; ++vertex) {
+        if (vertex->flags & VertexEyeNormal) {
+            continue;
+        }
+        const float* normal = vertex->normal;
+        const __m128 eye = x * _mm_set1_ps(normal[0]) + y * _mm_set1_ps(normal[1]) + z * _mm_set1_ps(normal[2]);
+        _mm_storeu_ps(vertex->normal, enables & EnableNormalize ? Normalize(eye) : eye);
+        vertex->flags |= VertexEyeNormal;
+    }
+}
+
+void FinishRun(GLContext* context, Vertex* vertices, int count, uint32_t needs) {
+    if (needs & VertexEyeNormal && ModelViewWithInverse(context)->inverse.type != MATRIX_GENERAL) {
+        TransformNormals(context, vertices, count);
+    }
+    for (Vertex* vertex = vertices; vertex < vertices + count; ++vertex) {
+        FinishVertex(context, vertex, needs);
+    }
 }

@@ -58,14 +58,14 @@ public:
     SoftwareRun(GLContext* context, PrimClass primClass)
         : context(context),
           byProcessor(context->hw.fallback[int(PrimPoints) + primClass]),
-          code(byProcessor ? int(PrimPoints) + primClass : context->hw.primCodes[primClass]),
+          code(context->hw.primCodes[primClass]),
           lockMask(context->buffers.lockMask) {
         if (context->renderMode != GL_RENDER) {
             byProcessor = false;
             return;
         }
-        Open();  // for the processor this waits for the engine
         if (byProcessor) {
+            context->procs.finishEngine(context);
             if (context->device.fsaaOn) {
                 FsaaResolveForPixels(context);
             }
@@ -78,19 +78,17 @@ public:
         }
     }
 
-    // Looks for room again: clipping makes many triangles of one.
-    void Continue() {
+    // Looks for room in the command buffer.
+    void Open() {
         if (!byProcessor && context->renderMode == GL_RENDER) {
-            Open();
+            context->device.beginWindowPrim(context, code);
         }
     }
 
 private:
-    void Open() { context->device.beginWindowPrim(context, uint32_t(code)); }
-
     GLContext* context;
     bool byProcessor;
-    int code;
+    uint32_t code;
     uint32_t lockMask;
 };
 
@@ -99,9 +97,15 @@ template <GLenum Mode> struct SoftwarePrimitives {
     Vertex* v;
     int count;
     SoftwareRun& run;
+    const PackedVertices* packed;  // null where the driver has to do more for each primitive
 
     void Point(int a) {
-        if (!(v[a].flags & VertexClipMask)) {
+        if (v[a].flags & VertexClipMask) {
+            return;
+        }
+        if (packed) {
+            CopyPrimitive(context, *packed, a);
+        } else {
             FinishVertex(context, v + a, context->geometry.needs.front | VertexFrontColor);
             context->geometry.procs.point(context, v + a);
         }
@@ -112,7 +116,10 @@ template <GLenum Mode> struct SoftwarePrimitives {
         Vertex *a = v + from, *b = v + to;
         geometry.provoking = b;
         geometry.lineStarted &= Mode != GL_LINES;
-        if (!((a->flags | b->flags) & VertexClipMask)) {
+        const uint32_t outcodes = (a->flags | b->flags) & VertexClipMask;
+        if (!outcodes && packed) {
+            CopyPrimitive(context, *packed, from, to);
+        } else if (!outcodes) {
             FinishVertex(context, a, geometry.needs.front);
             FinishVertex(context, b, geometry.needs.front);
             geometry.procs.line(context, a, b);
@@ -132,22 +139,30 @@ template <GLenum Mode> struct SoftwarePrimitives {
         }
     }
     void Quad(int a, int b, int c, int d) {
-        Draw(a, b, d, {.second = true}, d);
-        Draw(b, c, d, {.third = true}, d);
+        Draw(a, b, d, {.second = true});
+        Draw(b, c, d, {.third = true});
     }
+    // A flat colour comes from the last vertex.
     void StripQuad(int a, int b, int c, int d) {
-        Draw(a, b, c, {.second = true}, d);
-        Draw(c, b, d, {.first = true}, d);
+        if (HasMode(context, RMF_SMOOTH)) {
+            Draw(a, b, c, {.second = true});
+            Draw(c, b, d, {.first = true});
+        } else {
+            Draw(a, b, d, {.third = true});
+            Draw(c, a, d, {.second = true});
+        }
     }
 
 private:
-    void Draw(int i, int j, int k, HiddenSides hidden) { Draw(i, j, k, hidden, k); }
-    void Draw(int i, int j, int k, HiddenSides hidden, int provoking) {
+    void Draw(int i, int j, int k, HiddenSides hidden) {
         GeometryState& geometry = context->geometry;
         Vertex *a = v + i, *b = v + j, *c = v + k;
-        geometry.provoking = v + provoking;
-        geometry.lineStarted &= Mode == GL_POLYGON;
         const uint32_t outcodes = (a->flags | b->flags | c->flags) & VertexClipMask;
+        if (!outcodes && packed) {
+            return CopyPrimitive(context, *packed, i, j, k);
+        }
+        geometry.provoking = c;
+        geometry.lineStarted &= Mode == GL_POLYGON;
         if (a->flags & b->flags & c->flags & VertexClipMask) {
             return;
         }
@@ -159,29 +174,43 @@ private:
             }
         });
         if (outcodes) {
-            run.Continue();
+            run.Open();
         }
     }
 };
 
 }  // namespace
 
+// Readies what the chip draws without help: the vertices that are to be seen.
+static void PackVisible(GLContext* context, Vertex* v, int count, PackedVertices* packed) {
+    for (int end, i = 0; i < count; i = end + 1) {
+        for (end = i; end < count && !(v[end].flags & VertexClipMask);) {
+            ++end;
+        }
+        FinishRun(context, v + i, end - i, context->geometry.needs.front);
+        PackVertices(context, v, i, end, packed);
+    }
+}
+
 template <GLenum Mode> static void RenderSw(GLContext* context, Vertex* v, int count) {
     const uint32_t outcodes = PlaceVertices(context, v, count);
-    if (!outcodes && TakesVerticesAsTheyAre(context, ClassOfMode(Mode))) {
-        for (int i = 0; i < count; ++i) {
-            FinishVertex(context, v + i, context->geometry.needs.front);
+    const bool asTheyAre = TakesVerticesAsTheyAre(context, ClassOfMode(Mode));
+    PackedVertices packed;
+    packed.size = int(context->hw.formats[ClassOfMode(Mode)].size >> 20);
+    if (asTheyAre) {
+        PackVisible(context, v, count, &packed);
+        if (!outcodes) {
+            return CopyRun(context, Mode, packed, count);
         }
-        return WriteRun(context, Mode, v, count);
     }
     SoftwareRun run(context, ClassOfMode(Mode));
-    SoftwarePrimitives<Mode> primitives = {context, v, count, run};
+    SoftwarePrimitives<Mode> primitives = {context, v, count, run, asTheyAre ? &packed : nullptr};
     if constexpr (Mode == GL_TRIANGLE_STRIP || Mode == GL_TRIANGLE_FAN || Mode == GL_QUAD_STRIP) {
         for (int i = 0; i < count; ++i) {
             v[i].flags |= VertexEdge;
         }
     }
-    ForEachPrimitive(Mode, 0, count, primitives);
+    ForEachPart(Mode, count, primitives, [&] { run.Open(); });
     if constexpr (Mode == GL_LINE_LOOP) {
         primitives.Line(count - 1, 0);
     }

@@ -29,6 +29,21 @@ HwEmitter<TriangleProc> FindTriangleEmitterHw(const GLContext* context, HwVertex
 HwEmitter<PointProc> FindPointEmitterSw(const GLContext* context);
 HwEmitter<LineProc> FindLineEmitterSw(const GLContext* context);
 HwEmitter<TriangleProc> FindTriangleEmitterSw(const GLContext* context);
-// Draws what a run of them makes in a GL mode. The chip takes the vertices as they are: each is packed once, however
-// many primitives share it.
-void WriteRun(GLContext* context, GLenum mode, const Vertex* vertices, int count);
+
+// Vertices of a run as the chip takes them, packed once however many primitives share them.
+struct PackedVertices {
+    int size;  // words of a vertex: its format says how many
+    uint32_t words[(TransformBatchSize + 1) * (6 + 3 * MaxTextureUnits)];
+};
+// Packs the vertices from one number up to another.
+void PackVertices(const GLContext* context, const Vertex* run, int first, int end, PackedVertices* packed);
+// Draws all that the run makes in a GL mode.
+void CopyRun(GLContext* context, GLenum mode, const PackedVertices& packed, int count);
+// Adds one of its points, lines or triangles to the open primitive.
+template <class... Numbers> void CopyPrimitive(GLContext* context, const PackedVertices& packed, Numbers... vertices) {
+    uint32_t*& cursor = *context->device.writeCursor;
+    for (int vertex : {vertices...}) {
+        memcpy(cursor, packed.words + vertex * packed.size, size_t(packed.size) * 4);
+        cursor += packed.size;
+    }
+}

@@ -145,19 +145,18 @@ HwEmitter<TriangleProc> FindTriangleEmitterSw(const GLContext* context) {
 
 // ---- Runs ----------------------------------------------------------------------------------------------------------
 
+void PackVertices(const GLContext* context, const Vertex* run, int first, int end, PackedVertices* packed) {
+    const auto pack = FindRow(context, FindContents(context)).vertices;
+    pack(context, packed->words + first * packed->size, run + first, end - first);
+}
+
 namespace {
 
 // Copies vertices of so many words into the open primitive; 0 for any other number.
-template <int Words> class VertexCopies {
-public:
-    VertexCopies(GLContext* context, const uint32_t* vertices, int words)
-        : cursor(*context->device.writeCursor),
-          out(cursor),
-          vertices(vertices),
-          words(Words ? Words : words),
-          smooth(HasMode(context, RMF_SMOOTH)) {}
-    ~VertexCopies() { cursor = out; }
-    VertexCopies(const VertexCopies&) = delete;
+template <int Words> struct VertexCopies {
+    uint32_t** cursor;
+    const PackedVertices& packed;
+    bool smooth;
 
     void Point(int a) { Add(a); }
     void Line(int a, int b) { Add(a, b); }
@@ -173,41 +172,27 @@ public:
     }
 
 private:
-    template <class... Vertices> void Add(Vertices... numbers) {
-        ((out = Copy(out, vertices + numbers * (Words ? Words : words), Words ? Words : words)), ...);
+    template <class... Vertices> void Add(Vertices... vertices) {
+        uint32_t* out = *cursor;
+        const int size = Words ? Words : packed.size;
+        ((out = Copy(out, packed.words + vertices * size, size)), ...);
+        *cursor = out;
     }
-
-    uint32_t*& cursor;
-    uint32_t* out;
-    const uint32_t* vertices;
-    int words;
-    bool smooth;
 };
 
 }  // namespace
 
-template <int Words>
-static void CopyPrimitives(GLContext* context, GLenum mode, const uint32_t* vertices, int words, int count) {
-    constexpr int part = 36;  // what makes of so many vertices has room behind one begin
-    const PrimClass primClass = ClassOfMode(mode);
-    for (int next = 0, end = 0; end < count;) {
-        end = std::min(end + part, count);
-        context->device.beginWindowPrim(context, context->hw.primCodes[primClass]);
-        VertexCopies<Words> copies(context, vertices, words);
-        next = ForEachPrimitive(mode, next, end, copies);
-        if (mode == GL_LINE_LOOP && end == count) {
-            copies.Line(count - 1, 0);
-        }
+template <int Words> static void CopyRunOf(GLContext* context, GLenum mode, const PackedVertices& packed, int count) {
+    const uint32_t code = context->hw.primCodes[ClassOfMode(mode)];
+    VertexCopies<Words> copies = {context->device.writeCursor, packed, HasMode(context, RMF_SMOOTH)};
+    ForEachPart(mode, count, copies, [=] { context->device.beginWindowPrim(context, code); });
+    if (mode == GL_LINE_LOOP) {
+        copies.Line(count - 1, 0);
     }
 }
 
-void WriteRun(GLContext* context, GLenum mode, const Vertex* vertices, int count) {
-    constexpr int mostWords = 6 + 3 * MaxTextureUnits;
-    uint32_t packed[mostWords * (BatchSize + 1)];
-    const uint32_t* end = FindRow(context, FindContents(context)).vertices(context, packed, vertices, count);
-    const int words = int(end - packed) / count;
-    static constexpr void (*procs[])(GLContext*, GLenum, const uint32_t*, int, int) = {
-        CopyPrimitives<5>, CopyPrimitives<6>, CopyPrimitives<7>,
-        CopyPrimitives<8>, CopyPrimitives<9>, CopyPrimitives<10>};
-    (words <= 10 ? procs[words - 5] : CopyPrimitives<0>)(context, mode, packed, words, count);
+void CopyRun(GLContext* context, GLenum mode, const PackedVertices& packed, int count) {
+    static constexpr void (*procs[])(GLContext*, GLenum, const PackedVertices&, int) = {
+        CopyRunOf<5>, CopyRunOf<6>, CopyRunOf<7>, CopyRunOf<8>, CopyRunOf<9>, CopyRunOf<10>};
+    (packed.size <= 10 ? procs[packed.size - 5] : CopyRunOf<0>)(context, mode, packed, count);
 }
