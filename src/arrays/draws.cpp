@@ -4,7 +4,9 @@
 #include "arrays/converted_vertices.h"
 #include "arrays/direct_draws.h"
 #include "arrays/draws.h"
+#include "arrays/record_arrays.h"
 #include "glcore/glcore.h"
+#include "hwback/hwback.h"
 #include "icd/entries.h"
 
 // ---- One element after the other -----------------------------------------------------------------------------------
@@ -29,6 +31,27 @@ void APIENTRY ExecArrayElement(GLint i) {
         ValidatePending(context);
     }
     EmitElement(context->arrays, uint32_t(i));
+}
+
+// The records of vertices that the driver transforms take the arrays as they are. False when some array needs more.
+template <class Elements> static bool FillRecords(GLContext* context, const Elements& elements) {
+    const bool gathered = context->geometry.batch.form == BatchForm::Records;
+    if (!gathered || !DriverTransforms(context, ClassOfMode(context->geometry.mode))) {
+        return false;
+    }
+    const RecordArrays arrays = FindRecordArrays(context);
+    for (int done = 0; arrays.count && done < elements.count;) {
+        const NewRecords records = AddRecords(context, elements.count - done);
+        uint32_t run[TransformBatchSize];
+        for (int i = 0; i < records.count; ++i) {
+            run[i] = elements[done + i];
+        }
+        for (int i = 0; i < arrays.count; ++i) {
+            arrays.list[i].fetch(context, arrays.list[i], run, records.count, records.first);
+        }
+        done += records.count;
+    }
+    return arrays.count;
 }
 
 // ---- Checks --------------------------------------------------------------------------------------------------------
@@ -95,7 +118,7 @@ struct Exec {
             return;
         }
         DispatchBegin(mode);
-        if (!DrawDirectly(context, mode, elements)) {
+        if (!DrawDirectly(context, mode, elements) && !FillRecords(context, elements)) {
             EmitElements(arrays, elements);
         }
         DispatchEnd();

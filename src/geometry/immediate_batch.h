@@ -9,6 +9,14 @@ inline bool BuffersAreStale(const GLContext* context) {
     return context->device.dropQueue;
 }
 
+// Takes up vertices with the current attributes, which arrays can then overwrite; as many as there is room for, but one
+// at least.
+struct NewRecords {
+    Vertex* first;
+    int count;
+};
+NewRecords AddRecords(GLContext* context, int wanted);
+
 void OpenDirectBatch(GLContext* context);
 // At the write limit: gives what is complete its indices, and makes room.
 void ContinueDirectBatch(GLContext* context);

@@ -1,0 +1,88 @@
+#include "arrays/record_arrays.h"
+
+#include <algorithm>
+
+#include "glcore/glcore.h"
+#include "hwback/hwback.h"
+
+// ---- Reading -------------------------------------------------------------------------------------------------------
+
+enum class Use { Place, Normal, Color, SecondaryColor, FogCoord, TexCoord };
+
+template <Use Kind>
+static inline void Store(const GLContext* context, const float values[4], int unit, Vertex* record) {
+    if constexpr (Kind == Use::Place) {
+        std::copy_n(values, 3, record->object);
+    } else if constexpr (Kind == Use::Normal) {
+        std::copy_n(values, 3, record->normal);
+    } else if constexpr (Kind == Use::FogCoord) {
+        record->fogCoord = values[0];
+    } else if constexpr (Kind == Use::TexCoord) {
+        std::copy_n(values, 4, record->texCoord[unit]);
+    } else {
+        float* color = Kind == Use::Color ? record->frontColor : record->frontSecondary;
+        for (int i = 0; i < 4; ++i) {
+            color[i] = std::min(std::max(values[i], 0.0f), 1.0f) * context->colorScales.scale[i];
+        }
+    }
+}
+
+template <Use Kind, class T, int N> static void Fetch(const GLContext* context, const RecordArray& source,
+                                                      const uint32_t* elements, int count, Vertex* records) {
+    constexpr bool normalized = Kind == Use::Normal || Kind == Use::Color || Kind == Use::SecondaryColor;
+    const auto pointer = reinterpret_cast<uintptr_t>(source.array->pointer);
+    const auto stride = uint32_t(source.array->stride);
+    for (int i = 0; i < count; ++i) {
+        T element[N];
+        memcpy(element, reinterpret_cast<const void*>(pointer + elements[i] * stride), sizeof element);
+        float values[4] = {0, 0, 0, Kind == Use::SecondaryColor ? 0.0f : 1.0f};
+        for (int j = 0; j < N; ++j) {
+            values[j] = float(normalized ? Normalized(element[j]) : element[j]);
+        }
+        Store<Kind>(context, values, source.unit, records + i);
+    }
+}
+
+// ---- Choice --------------------------------------------------------------------------------------------------------
+
+template <Use Kind, class T> static constexpr RecordArray::FetchProc Sizes[5] = {
+    nullptr, Fetch<Kind, T, 1>, Fetch<Kind, T, 2>, Fetch<Kind, T, 3>, Fetch<Kind, T, 4>};
+// [type - GL_BYTE]; three types are for lists alone.
+template <Use Kind> static constexpr const RecordArray::FetchProc* Types[] = {Sizes<Kind, GLbyte>,
+                                                                              Sizes<Kind, GLubyte>,
+                                                                              Sizes<Kind, GLshort>,
+                                                                              Sizes<Kind, GLushort>,
+                                                                              Sizes<Kind, GLint>,
+                                                                              Sizes<Kind, GLuint>,
+                                                                              Sizes<Kind, GLfloat>,
+                                                                              nullptr,
+                                                                              nullptr,
+                                                                              nullptr,
+                                                                              Sizes<Kind, GLdouble>};
+
+template <Use Kind> static void Add(RecordArrays& arrays, const VertexArrayRecord& array, bool enabled, int unit = 0) {
+    if (enabled && array.pointer) {
+        arrays.list[arrays.count++] = {&array, unit, Types<Kind>[array.type - GL_BYTE][array.size]};
+    }
+}
+
+RecordArrays FindRecordArrays(const GLContext* context) {
+    const ClientArrayState& client = context->arrays.client;
+    const uint32_t enabled = client.enabledMask, state = context->state.enable.bits;
+    const bool lighting = state & EnableLighting;
+    const bool tracked = lighting && state & EnableColorMaterial && enabled & ArrayColor;  // each vertex has materials
+    if (!client.vertex.pointer || !(enabled & ArrayVertex) || client.vertex.size == 4 || client.genericMask ||
+        enabled & ArrayEdgeFlag || tracked || state & EnableVertexProgram || !context->visual.rgba) {
+        return {};
+    }
+    RecordArrays arrays = {};
+    Add<Use::Place>(arrays, client.vertex, true);
+    Add<Use::Normal>(arrays, client.normal, enabled & ArrayNormal);
+    Add<Use::Color>(arrays, client.color, enabled & ArrayColor && !lighting);
+    Add<Use::SecondaryColor>(arrays, client.secondaryColor, enabled & ArraySecondaryColor && state & EnableColorSum);
+    Add<Use::FogCoord>(arrays, client.fogCoord, enabled & ArrayFogCoord);
+    for (int unit = 0; unit < context->textures.activeCount; ++unit) {
+        Add<Use::TexCoord>(arrays, client.texCoord[unit], client.texCoordMask >> unit & 1, unit);
+    }
+    return arrays;
+}

@@ -1,0 +1,20 @@
+// Draws whose vertices the driver transforms: its records are filled from the arrays, an attribute at a time.
+#pragma once
+
+#include "context/context.h"
+
+// Reads an attribute of some elements into as many records.
+struct RecordArray {
+    using FetchProc = void (*)(const GLContext*, const RecordArray&, const uint32_t* elements, int count, Vertex*);
+
+    const VertexArrayRecord* array;
+    int unit;
+    FetchProc fetch;
+};
+
+struct RecordArrays {
+    RecordArray list[5 + MaxTextureUnits];
+    int count;  // 0: the vertices have to go through the entry points
+};
+
+RecordArrays FindRecordArrays(const GLContext* context);
