@@ -32,6 +32,6 @@ static void DrawStrip(benchmark::State& state, bool inBatches, bool lit, const c
 BENCHMARK_CAPTURE(DrawStrip, Plain, true, false, "DrawStrip/PlainOneByOne");
 BENCHMARK_CAPTURE(DrawStrip, PlainOneByOne, false, false, "");
 BENCHMARK_CAPTURE(DrawStrip, Lit, true, true, "DrawStrip/LitOneByOne");
-BENCHMARK_CAPTURE(DrawStrip, LitOneByOne, false, true, "");
+
 
 BENCHMARK_MAIN();

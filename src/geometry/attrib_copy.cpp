@@ -23,6 +23,12 @@ template <bool Normal, bool Color, int Units> static void CopyAttribs(const GLCo
     memcpy(vertex->texCoord, current.texCoord, sizeof current.texCoord[0] * Units);
 }
 
+// Lit with materials that follow the colour.
+static void CopyAttribsTracked(const GLContext* context, Vertex* vertex) {
+    CopyAttribs<true, true, MaxTextureUnits>(context, vertex);
+    memcpy(vertex->generic[GenericColor], context->state.current.color, sizeof vertex->generic[0]);
+}
+
 static void CopyAttribsSecondary(const GLContext* context, Vertex* vertex) {
     const CurrentAttribs& current = context->state.current;
     CopyAttribs<true, true, MaxTextureUnits>(context, vertex);
@@ -59,6 +65,9 @@ static CopyProc FindCopyProc(const GLContext* context) {
     }
     if (enables & EnableColorSum && !lighting) {
         return CopyAttribsSecondary;
+    }
+    if (lighting && enables & EnableColorMaterial) {
+        return CopyAttribsTracked;
     }
     const bool feedback = context->renderMode == GL_FEEDBACK;
     const bool normal =

@@ -2,14 +2,12 @@
 #include "geometry/geometry.h"
 #include "glcore/glcore.h"
 
-// For vertices without lighting, which take it as it is.
-static void ScaleCurrentColor(GLContext* context) {
+void ScaleCurrentColor(GLContext* context) {
     ScaleClampColor(context, context->state.current.scaledColor, context->state.current.color);
 }
 
 // Answers which components follow the colour.
-static uint32_t FollowColor(const GLContext* context, MaterialParams* material) {
-    const float* color = context->state.current.color;
+static uint32_t FollowColor(const GLContext* context, MaterialParams* material, const float color[4]) {
     switch (context->state.lighting.colorMaterialMode) {
         case GL_AMBIENT: memcpy(material->ambient, color, sizeof material->ambient); return MaterialAmbient;
         case GL_DIFFUSE: memcpy(material->diffuse, color, sizeof material->diffuse); return MaterialDiffuse;
@@ -22,13 +20,18 @@ static uint32_t FollowColor(const GLContext* context, MaterialParams* material) 
     }
 }
 
-static void ApplyColorMaterial(GLContext* context) {
+void TrackColor(GLContext* context, const float color[4]) {
     context->hw.tnlDirtyBits |= TnlDirtyColorMaterial;
+    memcpy(context->geometry.trackedColor, color, sizeof context->geometry.trackedColor);
     LightingState& lighting = context->state.lighting;
     const GLenum face = lighting.colorMaterialFace;
-    const uint32_t front = face == GL_BACK ? 0 : FollowColor(context, &lighting.front);
-    const uint32_t back = face == GL_FRONT ? 0 : FollowColor(context, &lighting.back);
+    const uint32_t front = face == GL_BACK ? 0 : FollowColor(context, &lighting.front, color);
+    const uint32_t back = face == GL_FRONT ? 0 : FollowColor(context, &lighting.back, color);
     UpdateMaterialState(context, front, back);
+}
+
+static void ApplyColorMaterial(GLContext* context) {
+    TrackColor(context, context->state.current.color);
     if (!(context->state.enable.bits & EnableLighting)) {
         ScaleCurrentColor(context);
     }

@@ -19,6 +19,10 @@ enum MaterialComponent : uint32_t {
 void UpdateMaterialState(GLContext* context, uint32_t front, uint32_t back);
 // Takes up a light's new spot direction in eye coordinates.
 void SpotDirectionChanged(GLContext* context, int light);
+// Gives a colour to the materials that follow the current one.
+void TrackColor(GLContext* context, const float color[4]);
+// Gives the current colour to vertices without lighting.
+void ScaleCurrentColor(GLContext* context);
 // Chooses how a change of the current colour reaches the materials.
 void PickColorMaterialProcs(GLContext* context);
 

@@ -67,32 +67,27 @@ static void DrawRestOfBatch(GLContext* context) {
 
 // The materials are about to change: lights the vertices that have the old ones.
 static void LightRecords(GLContext* context) {
-    ImmediateBatch& batch = context->geometry.batch;
     const NeedMasks& needs = context->geometry.needs;
-    for (int i = 0; i < batch.count; ++i) {
-        FinishVertex(context, &batch.records[i], needs.front | needs.back);
-    }
+    FinishRun(context, context->geometry.batch.records, context->geometry.batch.count, needs.front | needs.back);
 }
 
 static void NoteColorChange(GLContext* context) {
     context->geometry.batch.colorChanged = true;
 }
-
-// Materials track the colour, and each vertex is lit with its own.
-static void ChangeTrackedColor(GLContext* context) {
-    LightRecords(context);
-    context->geometry.batch.colorMaterial(context);
+static void TakeColorUnlit(GLContext* context) {
+    NoteColorChange(context);
+    ScaleCurrentColor(context);
 }
 
-// Puts the procedure in place that follows the current colour until glEnd.
-static void FollowColor(GLContext* context) {
+// Vertices bring their colours. Materials that follow the current one wait for the last, which glEnd gives them.
+static void PutOffTracking(GLContext* context) {
     GeometryProcs& procs = context->geometry.procs;
     context->geometry.batch.colorMaterial = procs.colorMaterial;
-    if (!DriverTransforms(context, ClassOfMode(context->geometry.mode))) {
-        // The chip takes the packed colour; what else follows the current colour can wait for the last one.
+    const uint32_t enables = context->state.enable.bits;
+    if (!DriverTransforms(context, ClassOfMode(context->geometry.mode)) || enables & EnableLighting) {
         procs.colorMaterial = NoteColorChange;
-    } else if (context->state.enable.bits & EnableColorMaterial) {
-        procs.colorMaterial = ChangeTrackedColor;
+    } else if (enables & EnableColorMaterial) {
+        procs.colorMaterial = TakeColorUnlit;
     }
 }
 
@@ -100,7 +95,7 @@ static void FollowColor(GLContext* context) {
 static void ValidateInside(GLContext* context) {
     context->geometry.procs.colorMaterial = context->geometry.batch.colorMaterial;
     context->procs.validate(context);
-    FollowColor(context);
+    PutOffTracking(context);
 }
 
 // The chip lights a primitive with one material. A program that changes it between the vertices gets its lighting from
@@ -151,18 +146,34 @@ void FlushImmediateBatch(GLContext* context) {
 
 // ---- glVertex ------------------------------------------------------------------------------------------------------
 
-static void AddRecord(GLContext* context, float x, float y, float z, uint32_t size) {
-    ImmediateBatch& batch = context->geometry.batch;
-    if (batch.count == batch.capacity) {
-        DrawPartOfBatch(context);
-    }
-    Vertex* vertex = &batch.records[batch.count++];
+static inline void InitRecord(GLContext* context, Vertex* vertex, float x, float y, float z, uint32_t size) {
     vertex->flags = context->geometry.edgeFlagBit | (size - 1) << VertexSizeShift;
     vertex->object[0] = x;
     vertex->object[1] = y;
     vertex->object[2] = z;
     vertex->object[3] = 1;
-    batch.copyAttribs(context, vertex);
+    context->geometry.batch.copyAttribs(context, vertex);
+}
+
+static void AddRecord(GLContext* context, float x, float y, float z, uint32_t size) {
+    ImmediateBatch& batch = context->geometry.batch;
+    if (batch.count == batch.capacity) {
+        DrawPartOfBatch(context);
+    }
+    InitRecord(context, &batch.records[batch.count++], x, y, z, size);
+}
+
+NewRecords AddRecords(GLContext* context, int wanted) {
+    ImmediateBatch& batch = context->geometry.batch;
+    if (batch.count == batch.capacity) {
+        DrawPartOfBatch(context);
+    }
+    const NewRecords added = {batch.records + batch.count, std::min(wanted, batch.capacity - batch.count)};
+    for (int i = 0; i < added.count; ++i) {
+        InitRecord(context, added.first + i, 0, 0, 0, 3);
+    }
+    batch.count += added.count;
+    return added;
 }
 
 static inline void AddDirect(GLContext* context, float x, float y, float z, PackProc packAttribs) {
@@ -245,7 +256,7 @@ void APIENTRY ExecBegin(GLenum mode) {
     batch.count = 0;
     geometry.lineStarted = false;
     batch.colorChanged = false;
-    FollowColor(context);
+    PutOffTracking(context);
     if (context->hw.directAllowed) {
         OpenDirectBatch(context);
     }

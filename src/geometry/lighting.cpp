@@ -229,6 +229,15 @@ static void LightVertexRGBA(GLContext* context, int face, Vertex* vertex) {
     }
 }
 
+// The materials follow the colour that was current when the vertex was given.
+static void LightVertexTracked(GLContext* context, int face, Vertex* vertex) {
+    const float* color = vertex->generic[GenericColor];
+    if (memcmp(color, context->geometry.trackedColor, sizeof vertex->generic[0]) != 0) {
+        TrackColor(context, color);
+    }
+    LightVertexRGBA(context, face, vertex);
+}
+
 static void LightVertexIndex(GLContext* context, int face, Vertex* vertex) {
     const Side side = SideOf(context, face, vertex);
     float diffuse = 0, specular = 0;
@@ -271,7 +280,11 @@ static void PickLightingProc(GLContext* context) {
     const bool fogIndex =
         !rgba && (context->validation.rasterModes & fogged) == fogged && context->renderMode == GL_RENDER;
     procs.lightFull = !on ? LightingProc(Nop) : rgba ? LightVertexRGBA : LightVertexIndex;
-    procs.light = !fogIndex ? procs.lightFull : on ? LightVertexIndexFog : FogVertexIndex;
+    const bool tracked = on && rgba && context->state.enable.bits & EnableColorMaterial;
+    procs.light = tracked     ? LightVertexTracked
+                  : !fogIndex ? procs.lightFull
+                  : on        ? LightVertexIndexFog
+                              : FogVertexIndex;
     if (!on && !fogIndex) {  // finished vertices need no colour of their own
         NeedMasks& needs = context->geometry.needs;
         for (uint32_t* mask : {&needs.front, &needs.back}) {

@@ -7,6 +7,7 @@ constexpr int MaxTextureUnits = 4;
 constexpr int MaxLights = 8;
 constexpr int MaxClipPlanes = 6;
 constexpr int MaxGenericAttribs = 16;
+constexpr int GenericColor = 3;  // the attribute that the colour is for a vertex program
 
 enum VertexFlag : uint32_t {
     VertexFrontColor = 0x1,  // derived data that the record holds
@@ -190,6 +191,7 @@ struct GeometryState {
     LightRecord* enabledLights[MaxLights];
     int32_t enabledLightCount;
     DerivedMaterial frontMaterial, backMaterial;  // kept only while the driver draws something
+    float trackedColor[4];                        // the last one that materials took up
     ExponentTableCache* exponentTables;
     Vertex* provoking;     // gives the colour of a flat primitive
     bool lineStarted;      // false: the next segment starts the stipple pattern anew

@@ -189,8 +189,8 @@ template <class T> static void SetMaterial(GLenum face, GLenum pname, const T* p
     lighting.front = newFront;
     lighting.back = newBack;
     UpdateMaterialState(context, front, back);
-    if (context->state.enable.bits & EnableColorMaterial && TracksComponent(context, pname)) {
-        context->geometry.procs.colorMaterial(context);  // the current colour has the last word
+    if (context->visual.rgba && context->state.enable.bits & EnableColorMaterial && TracksComponent(context, pname)) {
+        TrackColor(context, context->state.current.color);  // which has the last word
     }
     context->hw.dirty |= REG_DIRTY_MATERIAL;
     if (!insideBegin) {
