@@ -1,37 +1,60 @@
-// What a vertex of a triangle strip costs where the driver transforms and lights it, in batches by a procedure of their
-// own; beside vertices that are finished one by one.
+// What a vertex of a triangle strip costs where the driver transforms it: by itself, and with light and a texture; beside
+// a loop that copies the words that the chip gets for it.
 #include <GL/gl.h>
+
+#include <vector>
 
 #include "gl_window.h"
 #include "measure.h"
 
 constexpr int VertexCount = 100000;
+constexpr float Places[4][3] = {{-0.5f, 0.5f, 0}, {0.5f, -0.5f, 0}, {-0.4f, 0.5f, 0}, {0.5f, -0.4f, 0}};
 
-static void DrawStrip(benchmark::State& state, bool inBatches, bool lit, const char* beside) {
-    Sim::SetChip(18);
-    Sim::SetDriverValue("TnLFunc", inBatches ? 0 : 0xFFFFFFFF);
-    const GlWindow window;
-    glRotatef(30, 1, 1, 0);
-    if (lit) {
-        glEnable(GL_LIGHTING);
-        glEnable(GL_LIGHT0);
-        glEnable(GL_NORMALIZE);
-    }
+template <class Attributes> static void DrawStrip(benchmark::State& state, const char* beside, Attributes set) {
     for (auto _ : Measure(state, beside, VertexCount)) {
-        static constexpr float places[4][3] = {{-0.5f, 0.5f, 0}, {0.5f, -0.5f, 0}, {-0.4f, 0.5f, 0}, {0.5f, -0.4f, 0}};
         glBegin(GL_TRIANGLE_STRIP);
         for (int i = 0; i < VertexCount; ++i) {
-            if (lit) {
-                glNormal3f(0, 0.5f, 0.8f);
-            }
-            glVertex3fv(places[i & 3]);
+            set(i);
+            glVertex3fv(Places[i & 3]);
         }
         glEnd();
     }
 }
-BENCHMARK_CAPTURE(DrawStrip, Plain, true, false, "DrawStrip/PlainOneByOne");
-BENCHMARK_CAPTURE(DrawStrip, PlainOneByOne, false, false, "");
-BENCHMARK_CAPTURE(DrawStrip, Lit, true, true, "DrawStrip/LitOneByOne");
 
+static void Plain(benchmark::State& state) {
+    Sim::SetChip(18);
+    const GlWindow window;
+    DrawStrip(state, "CopyWords/5", [](int) {});
+}
+BENCHMARK(Plain);
+
+static void LitAndTextured(benchmark::State& state) {
+    Sim::SetChip(18);
+    const GlWindow window;
+    const GLuint texels[4] = {};
+    glTexImage2D(GL_TEXTURE_2D, 0, GL_RGBA, 2, 2, 0, GL_RGBA, GL_UNSIGNED_BYTE, texels);
+    glTexParameteri(GL_TEXTURE_2D, GL_TEXTURE_MIN_FILTER, GL_LINEAR);
+    for (GLenum capability : {GL_TEXTURE_2D, GL_LIGHTING, GL_LIGHT0, GL_NORMALIZE}) {
+        glEnable(capability);
+    }
+    DrawStrip(state, "CopyWords/7", [](int i) {
+        glNormal3f(0, 0.5f, 0.8f);
+        glTexCoord2fv(Places[i & 3]);
+    });
+}
+BENCHMARK(LitAndTextured);
+
+// Of a vertex that three triangles share.
+static void CopyWords(benchmark::State& state) {
+    const auto words = size_t(state.range(0));
+    std::vector<uint32_t> source(words * 4), queue(0x10000);
+    for (auto _ : Measure(state, "", VertexCount)) {
+        for (size_t i = 0; i < VertexCount * 3; ++i) {
+            memcpy(&queue[i * words % (queue.size() - 16)], &source[(i & 3) * words], words * 4);
+            benchmark::ClobberMemory();
+        }
+    }
+}
+BENCHMARK(CopyWords)->Arg(5)->Arg(7);
 
 BENCHMARK_MAIN();

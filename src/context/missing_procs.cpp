@@ -10,8 +10,6 @@
 #include "texture/texture.h"
 #include "vprog/vprog.h"
 
-void MarkTexUnitProjective(GLContext*, int) {}
-
 void TransformLightsToObject(GLContext*) {}
 
 void ReleaseProcessTextures() {}

@@ -196,7 +196,6 @@ struct GeometryState {
     Vertex* provoking;     // gives the colour of a flat primitive
     bool lineStarted;      // false: the next segment starts the stipple pattern anew
     uint32_t edgeFlagBit;  // VertexEdge or 0
-    uint32_t tnlEdgeMask;  // the same for the transform batch: all ones, or without bit 14
     Vertex* clipPool;      // 2 x (user planes + 6) records for the clipper
     FeedbackState feedback;
     SelectState select;

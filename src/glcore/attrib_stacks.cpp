@@ -51,7 +51,6 @@ static void CopyCurrent(AttribState& to, const AttribState& from) {
 static void CopyNothing(AttribState&, const AttribState&) {}
 
 static void CurrentRestored(GLContext* context) {
-    context->geometry.tnlEdgeMask = context->geometry.edgeFlagBit ? 0xFFFFFFFF : 0xFFFFBFFF;
     ColorMaterialChanged(context);
 }
 

@@ -149,9 +149,7 @@ NORMAL_ENTRIES(f, GLfloat)
 NORMAL_ENTRIES(d, GLdouble)
 
 void APIENTRY ExecEdgeFlag(GLboolean flag) {
-    GeometryState& geometry = GetCurrentContext()->geometry;
-    geometry.edgeFlagBit = flag ? uint32_t(VertexEdge) : 0;
-    geometry.tnlEdgeMask = flag ? 0xFFFFFFFF : 0xFFFFBFFF;
+    GetCurrentContext()->geometry.edgeFlagBit = flag ? uint32_t(VertexEdge) : 0;
 }
 void APIENTRY ExecEdgeFlagv(const GLboolean* flag) {
     ExecEdgeFlag(*flag);
@@ -165,9 +163,6 @@ template <int N, class T> static void SetTexCoord(GLContext* context, uint32_t u
     coord[1] = N > 1 ? float(v[1]) : 0;
     coord[2] = N > 2 ? float(v[2]) : 0;
     coord[3] = N > 3 ? float(v[3]) : 1;
-    if (N == 4 && context->hw.tnlBatchOn && !(context->hw.projectiveUnits >> unit & 1)) {
-        MarkTexUnitProjective(context, int(unit));
-    }
     if (N == 4 && coord[3] != 1) {
         ProjectTexture(context, int(unit));
     }

@@ -93,7 +93,6 @@ static void InitCurrent(GLContext* context) {
         coord[3] = 1;
     }
     context->geometry.edgeFlagBit = VertexEdge;
-    context->geometry.tnlEdgeMask = 0xFFFFFFFF;
 
     Vertex& raster = context->state.rasterVertex;
     raster.window[0] = context->window.originXF;

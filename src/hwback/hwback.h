@@ -78,8 +78,6 @@ inline int CoordinateSets(const GLContext* context) {
 inline bool DriverTransforms(const GLContext* context, PrimClass primClass) {
     return context->hw.softwareTnl || context->hw.fallback[int(PrimPoints) + primClass];
 }
-// The unit got a texture coordinate q: the chip has to divide by it.
-void MarkTexUnitProjective(GLContext* context, int unit);
 
 // ---- Emulation textures --------------------------------------------------------------------------------------------
 

@@ -111,8 +111,6 @@ struct HwState {
     uint32_t texDirty;                // TexDirtyBit; what isn't in use waits until it is
     uint32_t stageDirty;              // word w of stage s of the combiner: bit 8w + s
     int32_t stageCount;               // in use
-    bool tnlBatchOn;                  // vertices go through the transform batch
-    uint32_t projectiveUnits;         // texture units whose coordinates have a q
     uint8_t fallback[PrimCodeCount];  // nonzero: the software draws primitives of this code
     bool swPathsActive;               // some class is drawn by software: derived lighting values are kept
     uint32_t tnlNeeds;                // TnlNeedFlag
