@@ -22,7 +22,7 @@ static Emulation NeededBy(const GLContext* context, PrimClass primClass) {
     switch (primClass) {
         case ClassPoints:
             return enables & EnablePointSmooth && state.point.integerSize != 1 &&
-                           (ChipFamily < 2048 || context->device.tnlOff)
+                           (ChipFamily < 2048 || Chosen.disableTnL)
                        ? Emulation::SmoothPoints
                        : Emulation::None;
         case ClassLines:

@@ -97,7 +97,7 @@ template <GLenum Mode> struct SoftwarePrimitives {
     Vertex* v;
     int count;
     SoftwareRun& run;
-    const PackedVertices* packed;  // null where the driver has to do more for each primitive
+    const PackedRun* packed;  // null where the driver has to do more for each primitive
 
     void Point(int a) {
         if (v[a].flags & VertexClipMask) {
@@ -182,7 +182,7 @@ private:
 }  // namespace
 
 // Readies what the chip draws without help: the vertices that are to be seen.
-static void PackVisible(GLContext* context, Vertex* v, int count, PackedVertices* packed) {
+static void PackVisible(GLContext* context, Vertex* v, int count, PackedRun* packed) {
     for (int end, i = 0; i < count; i = end + 1) {
         for (end = i; end < count && !(v[end].flags & VertexClipMask);) {
             ++end;
@@ -195,7 +195,7 @@ static void PackVisible(GLContext* context, Vertex* v, int count, PackedVertices
 template <GLenum Mode> static void RenderSw(GLContext* context, Vertex* v, int count) {
     const uint32_t outcodes = PlaceVertices(context, v, count);
     const bool asTheyAre = TakesVerticesAsTheyAre(context, ClassOfMode(Mode));
-    PackedVertices packed;
+    PackedRun packed;
     packed.size = int(context->hw.formats[ClassOfMode(Mode)].size >> 20);
     if (asTheyAre) {
         PackVisible(context, v, count, &packed);

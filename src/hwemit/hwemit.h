@@ -31,16 +31,16 @@ HwEmitter<LineProc> FindLineEmitterSw(const GLContext* context);
 HwEmitter<TriangleProc> FindTriangleEmitterSw(const GLContext* context);
 
 // Vertices of a run as the chip takes them, packed once however many primitives share them.
-struct PackedVertices {
+struct PackedRun {
     int size;  // words of a vertex: its format says how many
     uint32_t words[(TransformBatchSize + 1) * (6 + 3 * MaxTextureUnits)];
 };
 // Packs the vertices from one number up to another.
-void PackVertices(const GLContext* context, const Vertex* run, int first, int end, PackedVertices* packed);
+void PackVertices(const GLContext* context, const Vertex* run, int first, int end, PackedRun* packed);
 // Draws all that the run makes in a GL mode.
-void CopyRun(GLContext* context, GLenum mode, const PackedVertices& packed, int count);
+void CopyRun(GLContext* context, GLenum mode, const PackedRun& packed, int count);
 // Adds one of its points, lines or triangles to the open primitive.
-template <class... Numbers> void CopyPrimitive(GLContext* context, const PackedVertices& packed, Numbers... vertices) {
+template <class... Numbers> void CopyPrimitive(GLContext* context, const PackedRun& packed, Numbers... vertices) {
     uint32_t*& cursor = *context->device.writeCursor;
     for (int vertex : {vertices...}) {
         memcpy(cursor, packed.words + vertex * packed.size, size_t(packed.size) * 4);

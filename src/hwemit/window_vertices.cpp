@@ -145,7 +145,7 @@ HwEmitter<TriangleProc> FindTriangleEmitterSw(const GLContext* context) {
 
 // ---- Runs ----------------------------------------------------------------------------------------------------------
 
-void PackVertices(const GLContext* context, const Vertex* run, int first, int end, PackedVertices* packed) {
+void PackVertices(const GLContext* context, const Vertex* run, int first, int end, PackedRun* packed) {
     const auto pack = FindRow(context, FindContents(context)).vertices;
     pack(context, packed->words + first * packed->size, run + first, end - first);
 }
@@ -155,7 +155,7 @@ namespace {
 // Copies vertices of so many words into the open primitive; 0 for any other number.
 template <int Words> struct VertexCopies {
     uint32_t** cursor;
-    const PackedVertices& packed;
+    const PackedRun& packed;
     bool smooth;
 
     void Point(int a) { Add(a); }
@@ -182,7 +182,7 @@ private:
 
 }  // namespace
 
-template <int Words> static void CopyRunOf(GLContext* context, GLenum mode, const PackedVertices& packed, int count) {
+template <int Words> static void CopyRunOf(GLContext* context, GLenum mode, const PackedRun& packed, int count) {
     const uint32_t code = context->hw.primCodes[ClassOfMode(mode)];
     VertexCopies<Words> copies = {context->device.writeCursor, packed, HasMode(context, RMF_SMOOTH)};
     ForEachPart(mode, count, copies, [=] { context->device.beginWindowPrim(context, code); });
@@ -191,8 +191,8 @@ template <int Words> static void CopyRunOf(GLContext* context, GLenum mode, cons
     }
 }
 
-void CopyRun(GLContext* context, GLenum mode, const PackedVertices& packed, int count) {
-    static constexpr void (*procs[])(GLContext*, GLenum, const PackedVertices&, int) = {
+void CopyRun(GLContext* context, GLenum mode, const PackedRun& packed, int count) {
+    static constexpr void (*procs[])(GLContext*, GLenum, const PackedRun&, int) = {
         CopyRunOf<5>, CopyRunOf<6>, CopyRunOf<7>, CopyRunOf<8>, CopyRunOf<9>, CopyRunOf<10>};
     (packed.size <= 10 ? procs[packed.size - 5] : CopyRunOf<0>)(context, mode, packed, count);
 }

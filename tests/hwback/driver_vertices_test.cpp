@@ -62,9 +62,7 @@ TEST(DriverVertices, HaveThePlaceAndWhatTheStateNeeds) {
     glShadeModel(GL_FLAT);
     words = DrawnVertices([] { Triangle(0); });
     ASSERT_EQ(words.size(), 15u);
-    for (size_t vertex = 0; vertex < 3; ++vertex) {
-        EXPECT_EQ(words[vertex * 5 + 4], 0xFF00FF00) << vertex;
-    }
+    EXPECT_EQ(words[14], 0xFF00FF00);  // the chip takes a flat colour from the last vertex
 
     glShadeModel(GL_SMOOTH);
     glFogi(GL_FOG_MODE, GL_LINEAR);
