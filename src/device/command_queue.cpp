@@ -6,7 +6,6 @@
 #include "context/context.h"
 #include "device/escapes.h"
 #include "device/surfaces.h"
-#include "texture/texture.h"
 
 int QueueContextCount;
 
@@ -260,9 +259,6 @@ void ReleaseCommandQueue(GLContext* context) {
     if (registered) {
         GiveSlotBack(context);
         UnregisterQueueContext(context);
-        if (QueueContextCount == 0) {
-            ReleaseProcessTextures();
-        }
     }
     ReleaseTexelStaging(&context->device.staging);
     ReleaseTexelStaging(&context->device.bitmaps);

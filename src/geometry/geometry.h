@@ -28,8 +28,6 @@ void PickColorMaterialProcs(GLContext* context);
 
 void ValidateLighting(GLContext* context);
 
-void TransformLightsToObject(GLContext* context);
-
 // ---- Vertex procedures that validation chooses from ----------------------------------------------------------------
 
 uint32_t ProjectVertex(GLContext*, Vertex*);

@@ -108,7 +108,6 @@ static uint32_t BuildRasterModes(const GLContext* context) {
 bool ValidateVertexState(GLContext* context) {
     ValidationState& validation = context->validation;
     if (validation.dirtyGroups & DIRTY_TRANSFORM) {
-        TransformLightsToObject(context);
         UpdateCullVertexPosition(context);
     }
     if (validation.dirtyGroups & DIRTY_ARRAYS) {

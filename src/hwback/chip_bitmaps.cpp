@@ -47,7 +47,7 @@ constexpr uint32_t OwnGroups = REG_DIRTY_ENABLE0 | REG_DIRTY_ENABLE1 | REG_DIRTY
 static void SetupBitmapTextureState(GLContext* context, const BitmapTexture& texture) {
     const RegisterImage& image = context->hw.wanted;
     const bool newer = ChipFamily == 2048;
-    constexpr uint32_t oneUnit = 1u << 12;
+    constexpr uint32_t firstUnit = REG_TEX_UNIT, oneUnit = 1u << 12;
     constexpr uint32_t off0 = ENABLE0_TEXTURE_PLAIN | ENABLE0_FOG | ENABLE0_SECONDARY_COLOR | ENABLE0_CULL |
                               ENABLE0_TEXTURE_UNITS | ENABLE0_CLIP_PLANES;
     constexpr uint32_t off1 = ENABLE1_COMBINERS | ENABLE1_SECONDARY_COLOR | ENABLE1_POLYGON_OFFSET | ENABLE1_MASK_UNITS;
@@ -58,12 +58,12 @@ static void SetupBitmapTextureState(GLContext* context, const BitmapTexture& tex
         {REG_ENABLE0, (image[REG_ENABLE0] & ~off0) | ENABLE0_TEXTURE | oneUnit},
         {REG_ENABLE1, (image[REG_ENABLE1] & ~off1) | ENABLE1_MASK_UNIT},
         {REG_BUFCTL, (image[REG_BUFCTL] & ~coarseZ) | (newer ? uint32_t(BUFCTL_POLYGON_MODE) : 0u)},
-        {REG_TEX_UNIT + TEX_CONTROL, TEXEL_ARGB1555 | TEX_REPEAT_S * 3 | (newer ? 1u : 4u)},
-        {REG_TEX_UNIT + TEX_FILTER, 0},
-        {REG_TEX_UNIT + TEX_SIZE, texture.width << 12 | texture.height | (newer ? 0x1000000u : 0u)},
-        {REG_TEX_UNIT + TEX_BORDER, 0},
-        {REG_TEX_UNIT + TEX_ADDRESS, texture.chipAddress},
-        {REG_TEX_UNIT + TEX_PITCH, EncodeTexturePitch(texture.width * 2) << 16},
+        {firstUnit + TEX_CONTROL, TEXEL_ARGB1555 | TEX_REPEAT_S * 3 | (newer ? 1u : 4u)},
+        {firstUnit + TEX_FILTER, 0},
+        {firstUnit + TEX_SIZE, texture.width << 12 | texture.height | (newer ? 0x1000000u : 0u)},
+        {firstUnit + TEX_BORDER, 0},
+        {firstUnit + TEX_ADDRESS, texture.chipAddress},
+        {firstUnit + TEX_PITCH, EncodeTexturePitch(texture.width * 2) << 16},
         {REG_VTX_WORDMASK, (1u << VertexWords) - 1},
         {REG_VTX_SLOTS0, 0x09863210},  // x, y, z, 1 / w, colour, s, t
         {REG_PRIM_SETUP, newer ? 0x30000428u : 0x300000A8u},

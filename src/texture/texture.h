@@ -54,6 +54,4 @@ void ReadTextureLevel(GLContext* context, TextureObject* object, const TextureLe
 bool InitTextureState(GLContext* context);
 bool InitTextureUnits(GLContext* context);
 void FreeTextureState(GLContext* context);
-// With the last context of the process that draws goes what they all share.
-void ReleaseProcessTextures();
 void ShareTextures(GLContext* context, GLContext* source);  // names, objects and the manager of their memory

@@ -197,7 +197,7 @@ TEST_P(Replay, IsWhatTheCallsDo) {
                             calls, state.set, [](int) { return true; }, mode) == expected)
                 << state.name << seed;
             EXPECT_TRUE(Run(
-                            calls, state.set, [=](int part) { return part + seed & 1; }, mode) == expected)
+                            calls, state.set, [=](int part) { return (part + seed) & 1; }, mode) == expected)
                 << state.name << seed << ", in parts";
         }
     }
