@@ -252,6 +252,7 @@ template <class Function> static void ForEachOtherWindow(const DrawableBuffers* 
 static void ReplacePrimary(DrawableBuffers* buffers) {
     DrawableBuffers* flipping = nullptr;
     ForEachOtherWindow(buffers, [&](DrawableBuffers* other) {
+        ResetAttachedContexts(other);
         if (ExclusiveFlipMode) {
             DetachFlipSurfaces(other);
             flipping = other;

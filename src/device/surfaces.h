@@ -53,6 +53,9 @@ BufferUpdate FallBackToMemory(BufferRecord* record, DrawableBuffers* buffers, co
 bool SetupWindowBuffers(DrawableRecord* drawable);
 bool SetupDibBuffers(DrawableRecord* drawable);
 void FreeDrawableBuffers(DrawableRecord* drawable);
+// Surfaces that a window shows or draws to are about to go: the engine finishes with them, what is queued for them is
+// dropped, and the contexts take up everything anew.
+void ResetAttachedContexts(DrawableBuffers* buffers);
 // What couldn't be made for a window isn't used by a context on it.
 void FollowWindowBuffers(GLContext* context);
 

@@ -116,9 +116,7 @@ static void ChooseSwapProc(DrawableBuffers* buffers) {
 
 // ---- Validation ----------------------------------------------------------------------------------------------------
 
-// The surfaces are about to go: the engine finishes with them, what is queued for them is dropped, and the contexts
-// take up everything anew.
-static void ResetAttachedContexts(DrawableBuffers* buffers) {
+void ResetAttachedContexts(DrawableBuffers* buffers) {
     if (buffers->owner->attached) {
         VynExtEscWaitEngineIdle(buffers->owner->attached->context);
     }

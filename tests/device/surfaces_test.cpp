@@ -1,6 +1,7 @@
 // The surfaces behind a window: lost ones, missing ones, and what of them reaches the screen.
 #include <algorithm>
 #include <atomic>
+#include <functional>
 #include <thread>
 
 #include "support/second_thread.h"
@@ -96,7 +97,6 @@ TEST(Surfaces, ChangeUnderTwoThreads) {
         DrawFrame(window, 0, 1, 0);
         EXPECT_EQ(window.ScreenPixel(50, 50), 0x00FF00u);
     };
-    Sim::CollectFaults(true);  // a frame that is on its way when the mode changes draws in the old one
     std::thread first(draw, 100), second(draw, 400);
     for (int i = 0; i < 20; ++i) {
         for (const int start = frames; frames < start + 3;) {
@@ -107,7 +107,38 @@ TEST(Surfaces, ChangeUnderTwoThreads) {
     stop = true;
     first.join();
     second.join();
-    Sim::CollectFaults(false);
+}
+
+std::function<void()> AtDisplayChange;
+
+LRESULT CALLBACK ActAtDisplayChange(HWND window, UINT message, WPARAM wParam, LPARAM lParam) {
+    if (message == WM_DISPLAYCHANGE) {
+        AtDisplayChange();
+    }
+    return DefWindowProcA(window, message, wParam, lParam);
+}
+
+// What a window has still to send to the screen's old surface is dropped with it.
+TEST(Surfaces, AreReplacedUnderAnotherWindowsCommands) {
+    TestWindow other({.client = {400, 50, 464, 114}, .className = "Other"});
+    wglMakeCurrent(nullptr, nullptr);
+    SecondThread thread;
+    thread.Do([&] {
+        wglMakeCurrent(other.dc, other.context);
+        glDrawBuffer(GL_FRONT);
+    });
+    TestWindow window({.procedure = ActAtDisplayChange});
+    AtDisplayChange = [&] { thread.Do([] { glFinish(); }); };
+    for (Sim::ScreenFormat format : {Sim::ScreenFormat::Rgb565, Sim::ScreenFormat::Xrgb8888}) {
+        thread.Do([] { glRectf(-1, -1, 1, 1); });
+        Sim::ChangeScreenMode(1024, 768, format);
+        thread.Do([&] {
+            glRectf(-1, -1, 1, 1);
+            glFinish();
+            EXPECT_EQ(other.ScreenPixel(50, 50), 0xFFFFFFu);
+        });
+    }
+    thread.Do([] { wglMakeCurrent(nullptr, nullptr); });
 }
 
 // Neither those without a pixel format, nor one that lacks the window's own.
