@@ -5,6 +5,7 @@
 #include "geometry/primitives.h"
 #include "glcore/glcore.h"
 #include "hwback/hwback.h"
+#include "hwemit/hwemit.h"
 
 constexpr int PartSize = 2048;  // vertices that get their indices at once
 
@@ -192,6 +193,28 @@ void MarkDirectBatchStale(GLContext* context) {
     DrawComplete(context);
     batch.stale = true;
     batch.writeLimit = nullptr;
+}
+
+void TakeBackVertices(GLContext* context) {
+    if (GiveUpLostBatch(context)) {
+        return;
+    }
+    DrawComplete(context);
+    context->device.writeCursor = &context->device.agp.cursor;
+    ImmediateBatch& batch = context->geometry.batch;
+    const size_t words = VertexWords(context);
+    const uint32_t* first = batch.cursor - size_t(batch.count) * words;
+    const auto takeBack = [&](int index, Vertex* record) {
+        UnpackLitVertex(context, first + size_t(index) * words, record);
+    };
+    const Continuation next = ContinueAfter(context->geometry.mode, batch.count);
+    batch.split = next.drawn > 0;
+    takeBack(0, &batch.loopStart);
+    for (int i = 0; i < next.kept; ++i) {
+        takeBack(next.from[i], &batch.records[i]);
+    }
+    batch.count = next.kept;
+    batch.form = BatchForm::Records;
 }
 
 void ContinueDirectBatch(GLContext* context) {

@@ -22,6 +22,8 @@ void OpenDirectBatch(GLContext* context);
 void ContinueDirectBatch(GLContext* context);
 // The state is about to change: the next vertex goes into a new primitive.
 void MarkDirectBatchStale(GLContext* context);
+// The driver lights what is left of the primitive: its vertices become records again.
+void TakeBackVertices(GLContext* context);
 void EndDirectBatch(GLContext* context);
 
 // Whether a batch that was just opened or continued takes so many more vertices at once.

@@ -67,8 +67,12 @@ static void DrawRestOfBatch(GLContext* context) {
 
 // The materials are about to change: lights the vertices that have the old ones.
 static void LightRecords(GLContext* context) {
-    const NeedMasks& needs = context->geometry.needs;
-    FinishRun(context, context->geometry.batch.records, context->geometry.batch.count, needs.front | needs.back);
+    ImmediateBatch& batch = context->geometry.batch;
+    const uint32_t needs = context->geometry.needs.front | context->geometry.needs.back;
+    FinishRun(context, batch.records, batch.count, needs);
+    if (batch.split && context->geometry.mode == GL_LINE_LOOP) {
+        FinishRun(context, &batch.loopStart, 1, needs);
+    }
 }
 
 static void NoteColorChange(GLContext* context) {
@@ -99,14 +103,12 @@ static void ValidateInside(GLContext* context) {
 }
 
 // The chip lights a primitive with one material. A program that changes it between the vertices gets its lighting from
-// the driver, from this primitive on if its vertices are still here.
+// the driver.
 static void TakeOverLighting(GLContext* context) {
     context->hw.materialsInside = true;
     context->validation.dirtyGroups |= DIRTY_GENERIC;
-    if (context->geometry.batch.form == BatchForm::Records) {
-        ValidateInside(context);
-        LightRecords(context);
-    }
+    ValidateInside(context);
+    LightRecords(context);
 }
 
 // Vertices that already went into the chip's data have no room for a q: it counts from the next primitive on.
@@ -134,12 +136,15 @@ void FlushImmediateBatch(GLContext* context) {
     if (DriverTransforms(context, ClassOfMode(context->geometry.mode))) {
         return LightRecords(context);
     }
-    if (batch.form >= BatchForm::Direct) {
-        MarkDirectBatchStale(context);
-    } else {
+    const bool verticesWait = ContinueAfter(context->geometry.mode, batch.count).kept > 0;
+    if (batch.form == BatchForm::Records) {
         DrawPartOfBatch(context);
+    } else if (verticesWait) {
+        TakeBackVertices(context);
+    } else {
+        MarkDirectBatchStale(context);
     }
-    if (ContinueAfter(context->geometry.mode, batch.count).kept > 0) {
+    if (verticesWait && batch.form == BatchForm::Records) {
         TakeOverLighting(context);
     }
 }

@@ -76,6 +76,26 @@ PackProc FindPackProc(HwVertexContent content, int sets) {
     return rows[sets][content];
 }
 
+void UnpackLitVertex(const GLContext* context, const uint32_t* words, Vertex* vertex) {
+    vertex->flags = VertexEdge | 2 << VertexSizeShift;
+    memcpy(vertex->object, words, 12);
+    vertex->object[3] = 1;
+    memcpy(vertex->normal, words + 3, 12);
+    words += 6;
+    if (HwContentOf(context) == ContentNormalColor) {
+        vertex->packedColor = *words++;
+        for (int channel = 0; channel < 4; ++channel) {
+            static constexpr int shifts[4] = {16, 8, 0, 24};
+            vertex->generic[GenericColor][channel] = float(vertex->packedColor >> shifts[channel] & 255) / 255;
+        }
+    }
+    for (int set = 0; set < context->textures.activeCount; ++set, words += 2) {
+        memcpy(vertex->texCoord[set], words, 8);
+        vertex->texCoord[set][2] = 0;
+        vertex->texCoord[set][3] = 1;
+    }
+}
+
 // ---- Primitives ----------------------------------------------------------------------------------------------------
 
 #define ROWS_FOR(Layout, sets)                                                                                    \

@@ -240,7 +240,9 @@ TEST_P(Roads, LeadToTheSamePicture) {
 
 TEST_P(Roads, StartFromListsToo) {
     for (const auto& scene : Scenes) {
-        EXPECT_TRUE(Draw(scene.draw, [] {}, true) == Draw(scene.draw, [] {})) << scene.name;
+        EXPECT_TRUE(Draw(
+                        scene.draw, [] {}, true) == Draw(scene.draw, [] {}))
+            << scene.name;
     }
 }
 
@@ -261,26 +263,64 @@ TEST_P(Roads, LeadToTheSamePictureOnOtherChips) {
     }
 }
 
-// A program that gives each corner its own material.
+// A program that changes materials between vertices: the first primitive in which it does looks like all others.
 TEST_P(Roads, LightEachVertexWithItsMaterial) {
-    TestWindow window({.client = {0, 0, 64, 64}});
     const float black[4] = {}, colors[4][4] = {{1, 0, 0, 1}, {0, 1, 0, 1}, {0, 0, 1, 1}, {1, 1, 1, 1}};
     const float corners[4][2] = {{-1, -1}, {1, -1}, {1, 1}, {-1, 1}};
-    glLightModelfv(GL_LIGHT_MODEL_AMBIENT, black);
-    glEnable(GL_LIGHTING);
-    for (int i = 0; i < 2; ++i) {  // what went straight into the chip's data shows its materials the next time
-        glBegin(GL_QUADS);
-        for (int corner = 0; corner < 4; ++corner) {
-            glMaterialfv(GL_FRONT, GL_EMISSION, colors[corner]);
-            glVertex2fv(corners[corner]);
-        }
-        glEnd();
-    }
-    const Picture picture = DrawnPicture();
     const int places[4][2] = {{1, 1}, {62, 1}, {62, 62}, {1, 62}};
     const uint32_t expected[4] = {0xFF0000, 0x00FF00, 0x0000FF, 0xFFFFFF};
+    TestWindow window({.client = {0, 0, 64, 64}});
+    glLightModelfv(GL_LIGHT_MODEL_AMBIENT, black);
+    glEnable(GL_LIGHTING);
+    glBegin(GL_QUADS);
+    for (int corner = 0; corner < 4; ++corner) {
+        glMaterialfv(GL_FRONT, GL_EMISSION, colors[corner]);
+        glVertex2fv(corners[corner]);
+    }
+    glEnd();
+    const Picture picture = DrawnPicture();
     for (int corner = 0; corner < 4; ++corner) {
         EXPECT_LT(Distance(picture.At(places[corner][0], places[corner][1]), expected[corner]), 20) << corner;
+    }
+}
+
+TEST_P(Roads, TakeOverTheLightingInsideAPrimitive) {
+    for (GLenum mode = GL_POINTS; mode <= GL_POLYGON; ++mode) {
+        for (int plain : {1, 3, 38}) {  // vertices before the first change
+            for (int road = 0; road < 3; ++road) {
+                SCOPED_TRACE(testing::Message() << "mode " << mode << ", after " << plain << ", road " << road);
+                TestWindow window({.client = {0, 0, 128, 128}});
+                Perspective();
+                Light();
+                if (road == 1) {
+                    glEnable(GL_COLOR_MATERIAL);
+                } else if (road == 2) {
+                    SetImage(GL_TEXTURE_2D, 16);
+                }
+                const auto draw = [&] {
+                    const float white[] = {0.2f, 0.2f, 0.2f, 1};
+                    glMaterialfv(GL_FRONT_AND_BACK, GL_EMISSION, white);
+                    glClear(GL_COLOR_BUFFER_BIT);
+                    glBegin(mode);
+                    for (int i = 0; i < plain + 9; ++i) {
+                        const float angle = 6.2831853f * float(i) / float(plain + 9),
+                                    r = i & 1 || mode == GL_QUADS ? 0.9f : 0.7f;
+                        if (i >= plain) {
+                            const float glow[] = {float(i % 3) / 2, float(i % 2), 0, 1};
+                            glMaterialfv(GL_FRONT_AND_BACK, GL_EMISSION, glow);
+                        }
+                        glColor4ub(GLubyte(i * 9), 100, GLubyte(255 - i), 255);
+                        glTexCoord2f(std::cos(angle) / 2, std::sin(angle) / 2);
+                        glNormal3f(std::cos(angle), std::sin(angle), 0.6f);
+                        glVertex3f(r * std::cos(angle), r * std::sin(angle), 0.1f);
+                    }
+                    glEnd();
+                    return DrawnPicture();
+                };
+                const Picture first = draw(), second = draw();
+                EXPECT_LT(Difference(first, second), 3);
+            }
+        }
     }
 }
 
