@@ -33,10 +33,10 @@ struct Neighbours {
             coordinate = std::clamp(coordinate, 0.0f, float(size));
         }
         const float place = coordinate - 0.5f;
-        part = place - std::floor(place);
+        part = ClampUnit(place - std::floor(place));  // also of a place that is no number
         for (int i = 0; i < 2; ++i) {
-            const int at = FloorOf(place) + i;
-            index[i] = mode == GL_CLAMP ? at : Wrap(mode, at, size);  // which reaches the border by half
+            const int at = int(uint32_t(FloorOf(place)) + uint32_t(i));  // which may wrap far outside
+            index[i] = mode == GL_CLAMP ? at : Wrap(mode, at, size);     // which reaches the border by half
         }
     }
 };
