@@ -462,7 +462,7 @@ void HwClearDepth(SwDepthBuffer* buffer) {
     if (!context->state.depth.writeMask || window.IsEmpty() || !record) {
         return;
     }
-    if (!record->surface) {
+    if (!record->surface || !ChipDraws(context)) {
         context->procs.finishEngine(context);
         LockBuffers(context, MaskDepth);
         SwClearDepth(buffer, window.x0, window.y0, window.x1, window.y1);
@@ -503,7 +503,8 @@ void PrepareHwClear(GLContext* context) {
 
 GLbitfield ClearPackedDepthStencil(GLContext* context, GLbitfield mask) {
     const BufferRecord* record = context->buffers.depth.record;
-    if (!(context->appPatchFlags & PatchStencilInDepth) || !record || !record->surface || record->bytesPerPixel == 2) {
+    if (!(context->appPatchFlags & PatchStencilInDepth) || !record || !record->surface || record->bytesPerPixel == 2 ||
+        !ChipDraws(context)) {
         return mask;
     }
     uint32_t kind = 0;
