@@ -126,6 +126,106 @@ void Draw() {
     glEnd();
 }
 
+// What random calls hardly ever bring about, as it takes several that fit together.
+constexpr void (*Preparations[])() = {
+    [] {
+        const GLsizei width = 1 << Random() % 7, height = 1 << Random() % 7;
+        const auto target = OneOf<GLenum>({GL_TEXTURE_1D, GL_TEXTURE_2D, GL_TEXTURE_3D, GL_TEXTURE_CUBE_MAP});
+        const auto format = OneOf<GLenum>({3, 4, GL_ALPHA8, GL_LUMINANCE, GL_INTENSITY8, GL_RGB5, GL_COMPRESSED_RGBA,
+                                           GL_COMPRESSED_RGB, GL_DEPTH_COMPONENT24, GL_COLOR_INDEX8_EXT});
+        const auto source = OneOf<GLenum>({GL_RGBA, GL_BGRA, GL_LUMINANCE, GL_RGB});
+        const auto image3D = ExtensionProc<PFNGLTEXIMAGE3DPROC>("glTexImage3D");
+        for (int i = 0; i < 6; ++i) {
+            switch (target) {
+                case GL_TEXTURE_1D: glTexImage1D(target, i, format, width >> i, 0, source, GL_FLOAT, Input); break;
+                case GL_TEXTURE_3D:
+                    image3D(target, i, format, width >> i, height >> i, 4 >> i, 0, source, GL_UNSIGNED_BYTE, Input);
+                    break;
+                case GL_TEXTURE_CUBE_MAP:
+                    glTexImage2D(GL_TEXTURE_CUBE_MAP_POSITIVE_X + GLenum(i), 0, format, width, width, 0, source,
+                                 GL_UNSIGNED_BYTE, Input);
+                    break;
+                default: glTexImage2D(target, i, format, width >> i, height >> i, 0, source, GL_FLOAT, Input);
+            }
+        }
+        glTexParameteri(target, GL_TEXTURE_MIN_FILTER, Random() % 2 ? GL_LINEAR : GL_NEAREST_MIPMAP_LINEAR);
+        glTexEnvi(GL_TEXTURE_ENV, GL_TEXTURE_ENV_MODE, OneOf({GL_MODULATE, GL_DECAL, GL_BLEND, GL_COMBINE, GL_ADD}));
+        glEnable(target);
+    },
+    [] {
+        glTexGeni(GL_S + Random() % 2, GL_TEXTURE_GEN_MODE, OneOf({GL_OBJECT_LINEAR, GL_EYE_LINEAR, GL_SPHERE_MAP}));
+        glEnable(GL_TEXTURE_GEN_S + Random() % 2);
+    },
+    [] {
+        const std::string_view text = OneOf<std::string_view>(
+            {"!!ARBvp1.0 MOV result.position, vertex.position; MOV result.color, vertex.color; END",
+             "!!ARBvp1.0 ATTRIB p = vertex.position; PARAM m[4] = {state.matrix.mvp}; TEMP t; DP4 t.x, p, m[0];"
+             "DP4 t.y, p, m[1]; DP4 t.zw, p, m[3]; EX2 t.z, t.x; MOV result.position, t;"
+             "MOV result.texcoord[0], program.env[3]; END",
+             "!!ARBvp1.0 MOV result.position, vertex.position"});
+        ExtensionProc<PFNGLPROGRAMSTRINGARBPROC>("glProgramStringARB")(
+            GL_VERTEX_PROGRAM_ARB, GL_PROGRAM_FORMAT_ASCII_ARB, GLsizei(text.size()), text.data());
+        glEnable(GL_VERTEX_PROGRAM_ARB);
+    },
+    [] {
+        const auto array =
+            OneOf<GLenum>({GL_VERTEX_ARRAY, GL_VERTEX_ARRAY, GL_NORMAL_ARRAY, GL_COLOR_ARRAY, GL_TEXTURE_COORD_ARRAY});
+        const GLsizei stride = OneOf({0, 16, 36, 50});
+        switch (array) {
+            case GL_VERTEX_ARRAY: glVertexPointer(2 + Random() % 3, GL_FLOAT, stride, Input); break;
+            case GL_NORMAL_ARRAY: glNormalPointer(GL_BYTE, stride, Input); break;
+            case GL_COLOR_ARRAY: glColorPointer(3 + Random() % 2, GL_UNSIGNED_BYTE, stride, Input); break;
+            default: glTexCoordPointer(1 + Random() % 4, GL_SHORT, stride, Input);
+        }
+        glEnableClientState(array);
+    },
+    [] { glDrawArrays(Random() % 10, Random() % 100, Random() % 100); },
+    [] {
+        glDrawElements(Random() % 10, Random() % 100, OneOf<GLenum>({GL_UNSIGNED_SHORT, GL_UNSIGNED_INT}), Input);
+    },
+    [] {
+        glNewList(1 + Random() % 4, OneOf<GLenum>({GL_COMPILE, GL_COMPILE_AND_EXECUTE}));
+    },
+    [] { glEndList(), glCallList(1 + Random() % 4); },
+    [] {
+        glRenderMode(OneOf<GLenum>({GL_RENDER, GL_RENDER, GL_FEEDBACK, GL_SELECT}));
+    },
+    [] {
+        static GLuint results[1000];
+        glRenderMode(GL_RENDER), glSelectBuffer(Random() % 1000, results);
+        glFeedbackBuffer(Random() % 1000, Random() % 2 ? GL_3D : GL_4D_COLOR_TEXTURE,
+                         reinterpret_cast<float*>(results));
+    },
+    [] {
+        for (int i = 0; i < 3; ++i) {
+            glEnable(OneOf<GLenum>({GL_LIGHTING,        GL_LIGHT0,      GL_LIGHT1,         GL_COLOR_MATERIAL,
+                                    GL_NORMALIZE,       GL_FOG,         GL_BLEND,          GL_DEPTH_TEST,
+                                    GL_STENCIL_TEST,    GL_ALPHA_TEST,  GL_SCISSOR_TEST,   GL_LINE_STIPPLE,
+                                    GL_POLYGON_STIPPLE, GL_LINE_SMOOTH, GL_POINT_SMOOTH,   GL_POLYGON_OFFSET_FILL,
+                                    GL_CLIP_PLANE0,     GL_CLIP_PLANE3, GL_COLOR_LOGIC_OP, GL_CULL_FACE}));
+        }
+        glLightModeli(GL_LIGHT_MODEL_TWO_SIDE, Random() % 2), glPointSize(Random() % 9), glLineWidth(Random() % 9);
+    },
+    [] {
+        glClear(GL_COLOR_BUFFER_BIT | GL_DEPTH_BUFFER_BIT | OneOf({0, GL_STENCIL_BUFFER_BIT, GL_ACCUM_BUFFER_BIT}));
+    },
+    [] {
+        glCopyPixels(0, 0, 50, 50, OneOf<GLenum>({GL_COLOR, GL_DEPTH, GL_STENCIL}));
+    },
+    [] {
+        glCopyTexImage2D(GL_TEXTURE_2D, 0, OneOf<GLenum>({GL_RGB, GL_ALPHA}), 0, 0, 64, 32, 0);
+    },
+    [] {
+        glAccum(OneOf<GLenum>({GL_LOAD, GL_ACCUM, GL_MULT, GL_RETURN}), 0.5f);
+    },
+    [] { glLoadIdentity(), glRasterPos2f(-0.5f, 0.5f), glDisable(GL_CULL_FACE), glColorMask(1, 1, 1, 1); },
+    [] {
+        const float points[4][3] = {{-1, -1, 0}, {1, -1, 0.5f}, {-1, 1, 0}, {1, 1, 0}};
+        glMap2f(GL_MAP2_VERTEX_3, 0, 1, 3, 2, 0, 1, 6, 2, points[0]);
+        glEnable(GL_MAP2_VERTEX_3), glMapGrid2f(1 + Random() % 9, 0, 1, 3, 0, 1), glEvalMesh2(GL_FILL, 0, 5, 0, 3);
+    },
+};
+
 void ChangeSomething(const TestWindow& window) {
     using Sim::ScreenFormat;
     const auto format = OneOf({ScreenFormat::Index8, ScreenFormat::Rgb555, ScreenFormat::Rgb565, ScreenFormat::Rgb888});
@@ -140,15 +240,19 @@ void ChangeSomething(const TestWindow& window) {
 
 class AnyCall : public ChipTest {};
 FOR_EACH_CHIP(AnyCall);
+FOR_OTHER_CHIPS(AnyCall);
 
 TEST_P(AnyCall, DoesNoHarm) {
     std::generate(std::begin(Input), std::end(Input), [] { return Random() % 4096; });
-    {
+    for (int round = 0; round < 40; ++round) {  // each begins with a context in order
         TestWindow window({.client = {0, 0, 100, 100}});
-        for (int i = 0; i < 60000; ++i) {
+        for (int i = 0; i < 400; ++i) {
             Calls[Random() % std::size(Calls)]();
             if (i % 8 == 0) {
                 Draw();
+            }
+            if (i % 16 == 0) {
+                Preparations[Random() % std::size(Preparations)]();
             }
             if (i % 64 == 0) {
                 ChangeSomething(window);
@@ -160,8 +264,8 @@ TEST_P(AnyCall, DoesNoHarm) {
         for (const char* function : {"GlobalAlloc", "ExtEscape", "IDirectDraw7::CreateSurface", "GetDIBits"}) {
             Sim::StopFailing(function);
         }
+        Sim::ChangeScreenMode(1600, 1200, Sim::ScreenFormat::Xrgb8888);
     }
-    Sim::ChangeScreenMode(1600, 1200, Sim::ScreenFormat::Xrgb8888);
     TestWindow window({.client = {0, 0, 100, 100}});
     glRectf(-0.5f, -0.5f, 0.5f, 0.5f);
     SwapBuffers(window.dc);
