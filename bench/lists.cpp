@@ -35,23 +35,58 @@ static void ChangeMaterials() {
     }
 }
 
+static void DrawQuad() {
+    glBegin(GL_QUADS);
+    glVertex2f(-0.5f, -0.5f);
+    glVertex2f(0.5f, -0.5f);
+    glVertex2f(0.5f, 0.5f);
+    glVertex2f(-0.5f, 0.5f);
+    glEnd();
+}
+static void DrawColoredQuad() {
+    glColor3f(1, 0, 0);
+    DrawQuad();
+}
+static void DrawLetter() {
+    static constexpr GLubyte letter[] = {0, 0, 0xC3, 0xC3, 0xC3, 0xC3, 0xFF, 0xC3, 0xC3, 0xC3, 0x66, 0x3C, 0x18};
+    glBitmap(8, 13, 0, 2, 0, 0, letter);
+}
+
 // Chip 7 draws from a buffer that vertices are written into, or from packets.
-static void Call(benchmark::State& state, void (*calls)(), uint32_t queueFlags) {
+static void Call(benchmark::State& state, void (*calls)(), uint32_t queueFlags, int count = CallCount) {
     Sim::SetChip(7, queueFlags);
     const GlWindow window;
-    for (auto _ : Measure(state, "", CallCount)) {
+    glPixelStorei(GL_UNPACK_ALIGNMENT, 1);
+    for (auto _ : Measure(state, "", count)) {
         calls();
     }
 }
 
-static void CallList(benchmark::State& state, void (*calls)(), uint32_t queueFlags, const char* against) {
+static void CallList(benchmark::State& state, void (*calls)(), uint32_t queueFlags, const char* against,
+                     int count = CallCount) {
     Sim::SetChip(7, queueFlags);
     const GlWindow window;
+    glPixelStorei(GL_UNPACK_ALIGNMENT, 1);
     glNewList(1, GL_COMPILE);
     calls();
     glEndList();
-    for (auto _ : Measure(state, against, CallCount)) {
+    for (auto _ : Measure(state, against, count)) {
         glCallList(1);
+    }
+}
+
+static void Compile(benchmark::State& state, GLenum mode, const char* against) {
+    Sim::SetChip(7, 0x80);
+    const GlWindow window;
+    for (auto _ : Measure(state, against, 2 * CallCount)) {
+        glNewList(1, mode);
+        DrawStrip();
+        ChangeState();
+        glEndList();
+        if (mode == GL_COMPILE) {
+            DrawStrip();
+            ChangeState();
+        }
     }
 }
 
@@ -63,5 +98,13 @@ BENCHMARK_CAPTURE(CallList, stateChanges, ChangeState, 0x80, "Call/stateChanges"
 BENCHMARK_CAPTURE(Call, stateChanges, ChangeState, 0x80);
 BENCHMARK_CAPTURE(CallList, materials, ChangeMaterials, 0x80, "Call/materials");
 BENCHMARK_CAPTURE(Call, materials, ChangeMaterials, 0x80);
+BENCHMARK_CAPTURE(CallList, quad, DrawQuad, 0x80, "Call/quad", 1);
+BENCHMARK_CAPTURE(Call, quad, DrawQuad, 0x80, 1);
+BENCHMARK_CAPTURE(CallList, coloredQuad, DrawColoredQuad, 0x80, "Call/coloredQuad", 1);
+BENCHMARK_CAPTURE(Call, coloredQuad, DrawColoredQuad, 0x80, 1);
+BENCHMARK_CAPTURE(CallList, letter, DrawLetter, 0x80, "Call/letter", 1);
+BENCHMARK_CAPTURE(Call, letter, DrawLetter, 0x80, 1);
+BENCHMARK_CAPTURE(Compile, andExecute, GL_COMPILE_AND_EXECUTE, "Compile/andCall");
+BENCHMARK_CAPTURE(Compile, andCall, GL_COMPILE, "");
 
 BENCHMARK_MAIN();

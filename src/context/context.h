@@ -42,10 +42,8 @@ struct GenericContext {
     ListState lists;
     ProgramState programs;
 
-    DispatchTable* dispatchInUse;  // the execute-side table: activeDispatch, or savedDispatch while a list is compiled
-    DispatchTable compileDispatch;
-    DispatchTable activeDispatch;  // the loader calls through this one
-    DispatchTable savedDispatch;   // the execute-side entries while a list is compiled
+    DispatchTable activeDispatch;        // the loader calls through this one
+    const DispatchTable* dispatchInUse;  // the entries that execute, also while a list is compiled
 };
 
 struct GLContext : GenericContext {

@@ -174,8 +174,7 @@ static void SetWindowViewport(GLContext* context) {
 static bool InitContextState(GLContext* context) {
     InstallHwContextProcs(context);
     context->activeDispatch = ExecuteDispatchTable;
-    context->compileDispatch = CompileDispatchTable;
-    context->dispatchInUse = &context->activeDispatch;
+    context->dispatchInUse = &ExecuteDispatchTable;
     ApplyApplicationPatches(context, context->device.window);
     if (!InitGenericContext(context)) {
         return false;
@@ -227,12 +226,6 @@ bool MakeCurrentHw(GLContext* context) {
     ApplyCopiedState(context);
     ValidatePending(context);
 
-    if (context->lists.openList) {
-        context->dispatchInUse = &context->savedDispatch;
-        InstallDispatchTable(&context->compileDispatch, &context->activeDispatch);
-    } else {
-        context->dispatchInUse = &context->activeDispatch;
-    }
     StereoMakeCurrent();
     return true;
 }

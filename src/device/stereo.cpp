@@ -4,6 +4,7 @@
 #include "device/escapes.h"
 #include "device/surfaces.h"
 #include "glcore/glcore.h"
+#include "icd/entries.h"
 #include "icd/icd.h"
 
 // ---- Who gets the screen -------------------------------------------------------------------------------------------
@@ -269,7 +270,7 @@ void RefreshStereoSettings(DrawableRecord* drawable, GLContext* context) {
     }
     if (StereoFlags & StereoSeeThrough) {
         StereoFlags |= StereoClearAll;
-        DispatchClearColor(0, 0, 0, 0);
-        DispatchClear(GL_COLOR_BUFFER_BIT);
+        ExecClearColor(0, 0, 0, 0);
+        ExecClear(GL_COLOR_BUFFER_BIT);
     }
 }

@@ -30,8 +30,8 @@ static int ValuesOfParameter(GLenum name) {
     }
 }
 
-// By the name of the entry, where no parameter tells: glColor3fv takes 3, glIndexfv 1.
-static int ValuesOfEntry(std::string_view name) {
+// By the name of the entry: glColor3fv takes 3. 0 where it doesn't say.
+static constexpr int ValuesOfEntry(std::string_view name) {
     if (name.find("Matrix") != name.npos) {
         return 16;
     }
@@ -39,24 +39,24 @@ static int ValuesOfEntry(std::string_view name) {
         return 4;
     }
     const size_t digit = name.find_last_of("1234");
-    return digit == name.npos ? 1 : name[digit] - '0';
+    return digit == name.npos ? 0 : name[digit] - '0';
 }
 
-template <class T> static int CountValues(std::string_view name, const T*) {
-    return ValuesOfEntry(name);
+// How many values a call's pointer leads to; `said` is what its name says.
+template <class T> static int CountValues(int said, const T*) {
+    return said ? said : 1;
 }
-static int CountValues(std::string_view name, GLenum parameter) {
-    const bool saysHowMany = name.find_first_of("1234") != name.npos || name == "ClipPlane";
-    return saysHowMany ? ValuesOfEntry(name) : ValuesOfParameter(parameter);
+static int CountValues(int said, GLenum parameter) {
+    return said ? said : ValuesOfParameter(parameter);
 }
-template <class T> static int CountValues(std::string_view name, GLenum first, const T*) {
-    return CountValues(name, first);
+template <class T> static int CountValues(int said, GLenum first, const T*) {
+    return CountValues(said, first);
 }
-template <class T> static int CountValues(std::string_view name, GLenum, GLenum parameter, const T*) {
-    return CountValues(name, parameter);
+template <class T> static int CountValues(int said, GLenum, GLenum parameter, const T*) {
+    return CountValues(said, parameter);
 }
 // Compressed images say their size before they come.
-template <class... Args> static int CountValues(std::string_view, Args... arguments) {
+template <class... Args> static int CountValues(int, Args... arguments) {
     if constexpr (sizeof...(Args) > 3) {
         const auto all = std::tuple(arguments...);
         if constexpr (std::is_same_v<std::tuple_element_t<sizeof...(Args) - 1, decltype(all)>, const void* const>) {
@@ -120,7 +120,7 @@ template <auto Entry> struct PlayEntry {
     }
 };
 
-template <auto Entry, uint32_t Parts, class... Args> static void Record(std::string_view name, Args... arguments) {
+template <auto Entry, uint32_t Parts, int Values, class... Args> static void Record(Args... arguments) {
     GLContext* context = GetCurrentContext();
     const void* data = nullptr;
     size_t valueSize = 0;
@@ -133,7 +133,7 @@ template <auto Entry, uint32_t Parts, class... Args> static void Record(std::str
             }
         }(),
         ...);
-    const size_t bytes = data ? valueSize * size_t(CountValues(name, arguments...)) : 0;
+    const size_t bytes = data ? valueSize * size_t(CountValues(Values, arguments...)) : 0;
     uint32_t parts = Parts;
     if constexpr (Parts == GivesNamedTexCoord) {
         parts = PartOfUnit(context, arguments...);
@@ -143,10 +143,10 @@ template <auto Entry, uint32_t Parts, class... Args> static void Record(std::str
         arguments...);
 }
 
-#define ENTRY(slot, result, Name, parameters, arguments)                                             \
-    __attribute__((weak)) result APIENTRY Compile##Name parameters {                                 \
-        [](auto... a) { Record<&DispatchTable::Name, PartsOfEntry(#Name)>(#Name, a...); } arguments; \
-        return result();                                                                             \
+#define ENTRY(slot, result, Name, parameters, arguments)                                                            \
+    __attribute__((weak)) result APIENTRY Compile##Name parameters {                                                \
+        [](auto... a) { Record<&DispatchTable::Name, PartsOfEntry(#Name), ValuesOfEntry(#Name)>(a...); } arguments; \
+        return result();                                                                                            \
     }
 #define IMMEDIATE(slot, result, Name, parameters, arguments)
 #include "icd/gl_entries.inc"

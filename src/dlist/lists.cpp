@@ -20,21 +20,19 @@ constexpr uint32_t KeptArena = 256 * 1024;  // bytes that wait for the next list
 
 // ---- Records -------------------------------------------------------------------------------------------------------
 
-ListRecord* AddListRecord(GLContext* context, uint64_t size) {
+bool GrowListArena(GLContext* context, uint64_t size) {
     ListArena& arena = context->lists.arena;
-    const uint64_t end = arena.size + ((size + 7) & ~uint64_t(7));
-    if (end > arena.capacity) {
-        const uint64_t capacity = std::max<uint64_t>(end + end / 2, 4096);
-        void* records =
-            capacity < INT32_MAX ? context->allocator.reallocate(context, arena.records, size_t(capacity)) : nullptr;
-        if (!records) {
-            SetGLError(GL_OUT_OF_MEMORY);
-            return nullptr;
-        }
-        arena.records = static_cast<uint8_t*>(records);
-        arena.capacity = uint32_t(capacity);
+    const uint64_t end = arena.size + size;
+    const uint64_t capacity = (std::max<uint64_t>(end + end / 2, 4096) + 7) & ~uint64_t(7);  // as sizes of records
+    void* records =
+        capacity < INT32_MAX ? context->allocator.reallocate(context, arena.records, size_t(capacity)) : nullptr;
+    if (!records) {
+        SetGLError(GL_OUT_OF_MEMORY);
+        return false;
     }
-    return reinterpret_cast<ListRecord*>(arena.records + arena.size);
+    arena.records = static_cast<uint8_t*>(records);
+    arena.capacity = uint32_t(capacity);
+    return true;
 }
 
 static void EmptyArena(GLContext* context, uint32_t kept) {
@@ -46,20 +44,10 @@ static void EmptyArena(GLContext* context, uint32_t kept) {
     }
 }
 
-// Commands that call others find the ones that execute.
-static void ExecuteRecord(GLContext* context, const ListRecord* record) {
-    InstallDispatchTable(&context->savedDispatch, &context->activeDispatch);
-    context->dispatchInUse = &context->activeDispatch;
-    record->play(context, record);
-    context->savedDispatch = context->activeDispatch;
-    InstallDispatchTable(&context->compileDispatch, &context->activeDispatch);
-    context->dispatchInUse = &context->savedDispatch;
-}
-
 void FinishListRecord(GLContext* context, const ListRecord* record) {
     context->lists.arena.size += record->size;
     if (context->lists.mode == GL_COMPILE_AND_EXECUTE) {
-        ExecuteRecord(context, record);
+        record->play(context, record);
     }
 }
 
@@ -80,9 +68,7 @@ void APIENTRY ExecNewList(GLuint list, GLenum mode) {
     if (list == 0) {
         return SetGLError(GL_INVALID_VALUE);
     }
-    context->savedDispatch = context->activeDispatch;
-    InstallDispatchTable(&context->compileDispatch, &context->activeDispatch);
-    context->dispatchInUse = &context->savedDispatch;
+    InstallDispatchTable(&CompileDispatchTable, &context->activeDispatch);
     lists.openList = list;
     lists.mode = mode;
 }
@@ -117,8 +103,7 @@ void APIENTRY ExecEndList() {
     } else {
         SetGLError(GL_OUT_OF_MEMORY);  // the name keeps the list that it had
     }
-    InstallDispatchTable(&context->savedDispatch, &context->activeDispatch);
-    context->dispatchInUse = &context->activeDispatch;
+    InstallDispatchTable(&ExecuteDispatchTable, &context->activeDispatch);
     lists.openList = 0;
     EmptyArena(context, KeptArena);
 }

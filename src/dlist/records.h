@@ -32,8 +32,16 @@ struct ListRecord {
     }
 };
 
-// Room for a record at the end of the open list; null, with the error recorded, when memory ran out.
-ListRecord* AddListRecord(GLContext* context, uint64_t size);
+// Makes room at the end of the open list; false, with the error recorded, when memory ran out.
+bool GrowListArena(GLContext* context, uint64_t size);
+// Room for a record; null when memory ran out.
+inline ListRecord* AddListRecord(GLContext* context, uint64_t size) {
+    const ListArena& arena = context->lists.arena;
+    if (size > arena.capacity - arena.size && !GrowListArena(context, size)) {
+        return nullptr;
+    }
+    return reinterpret_cast<ListRecord*>(arena.records + arena.size);
+}
 // Makes the call too, when the list is compiled and executed.
 void FinishListRecord(GLContext* context, const ListRecord* record);
 

@@ -205,7 +205,7 @@ void PackVertices(GLContext* context, const ListRecord* first, const ListRecord*
     DispatchTable storing = ExecuteDispatchTable;
     storing.Vertex2fv = StoreVertex2fv;
     storing.Vertex3fv = StoreVertex3fv;
-    DispatchTable* inUse = std::exchange(context->dispatchInUse, &storing);
+    const DispatchTable* inUse = std::exchange(context->dispatchInUse, &storing);
 
     auto* next = static_cast<uint8_t*>(out);
     Walk(

@@ -293,12 +293,12 @@ void APIENTRY ExecEnd() {
 // ---- glRect --------------------------------------------------------------------------------------------------------
 
 static void DrawRectAsQuad(GLContext*, float x1, float y1, float x2, float y2) {
-    DispatchBegin(GL_QUADS);
-    DispatchVertex2f(x1, y1);
-    DispatchVertex2f(x2, y1);
-    DispatchVertex2f(x2, y2);
-    DispatchVertex2f(x1, y2);
-    DispatchEnd();
+    ExecBegin(GL_QUADS);
+    ExecVertex2f(x1, y1);
+    ExecVertex2f(x2, y1);
+    ExecVertex2f(x2, y2);
+    ExecVertex2f(x1, y2);
+    ExecEnd();
 }
 
 template <class T> static void DrawRect(T x1, T y1, T x2, T y2) {

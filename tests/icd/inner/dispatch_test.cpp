@@ -18,14 +18,14 @@ TEST(DispatchTables, TheLoaderHearsOfTheActiveOneOnly) {
         ASSERT_TRUE(DrvSetContext(window.dc, DrvCreateContext(window.dc),
                                   [](const DispatchTable* table) WINAPI { Told = table; }));
         GLContext* context = GetCurrentContext();
-        DispatchTable *active = &context->activeDispatch, *saved = &context->savedDispatch;
+        DispatchTable *active = &context->activeDispatch, other;
         const struct {
             const DispatchTable* source;
             DispatchTable* destination;
             const DispatchTable* told;
-        } cases[] = {{active, saved, nullptr},
+        } cases[] = {{active, &other, nullptr},
                      {&CompileDispatchTable, active, &CompileDispatchTable},
-                     {saved, active, saved},
+                     {&other, active, &other},
                      {active, active, active}};  // entries were rewritten in place
         for (const auto& row : cases) {
             Told = nullptr;
