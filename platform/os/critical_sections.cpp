@@ -33,10 +33,10 @@ uintptr_t SerialOf(const CRITICAL_SECTION* section) {
 }
 
 HANDLE ThisOwner() {
-    return reinterpret_cast<HANDLE>(static_cast<uintptr_t>(GetCurrentThreadId()));
+    return &Held;  // of each thread its own
 }
 
-bool TakeAgain(CRITICAL_SECTION* section) {
+inline bool TakeAgain(CRITICAL_SECTION* section) {
     if (!SerialOf(section)) {
         ReportFault("a critical section that is not initialised is entered");
     }
@@ -55,8 +55,14 @@ void SetOwner(CRITICAL_SECTION* section) {
     }
 }
 
+// For sections that are left in another order than the opposite one.
+[[gnu::noinline]] void Forget(uintptr_t serial) {
+    uintptr_t* end = Held.serials + Held.count;
+    Held.count = static_cast<size_t>(std::remove(Held.serials, end, serial) - Held.serials);
+}
+
 // Two threads that take two sections in opposite orders can stop each other for good, unless both do so within a third.
-void CheckOrder(uintptr_t serial) {
+[[gnu::noinline]] void CheckOrder(uintptr_t serial) {
     Orders& orders = TheOrders();
     bool isWrong = false;
     {
@@ -89,6 +95,18 @@ void WINAPI InitializeCriticalSection(LPCRITICAL_SECTION section) {
     ++Counts.criticalSections;
 }
 
+static bool TryToTake(CRITICAL_SECTION* section) {
+    LONG free = 0;
+    return std::atomic_ref(section->LockCount).compare_exchange_strong(free, 1);
+}
+
+[[gnu::noinline]] static void WaitFor(CRITICAL_SECTION* section) {
+    while (std::atomic_ref(section->LockCount).exchange(2)) {
+        WaitForChange(&section->LockCount, 2, 1000);
+    }
+}
+
+// Programs count on a free one costing next to nothing.
 void WINAPI EnterCriticalSection(LPCRITICAL_SECTION section) {
     if (TakeAgain(section)) {
         return;
@@ -96,12 +114,8 @@ void WINAPI EnterCriticalSection(LPCRITICAL_SECTION section) {
     if (Held.count) {
         CheckOrder(SerialOf(section));
     }
-    const std::atomic_ref word(section->LockCount);
-    LONG free = 0;
-    if (!word.compare_exchange_strong(free, 1)) {
-        while (word.exchange(2)) {
-            WaitForChange(&section->LockCount, 2, 1000);
-        }
+    if (!TryToTake(section)) {
+        WaitFor(section);
     }
     SetOwner(section);
 }
@@ -110,8 +124,7 @@ BOOL WINAPI TryEnterCriticalSection(LPCRITICAL_SECTION section) {
     if (TakeAgain(section)) {
         return TRUE;
     }
-    LONG free = 0;
-    if (!std::atomic_ref(section->LockCount).compare_exchange_strong(free, 1)) {
+    if (!TryToTake(section)) {
         return FALSE;
     }
     SetOwner(section);
@@ -126,8 +139,11 @@ void WINAPI LeaveCriticalSection(LPCRITICAL_SECTION section) {
     if (--section->RecursionCount) {
         return;
     }
-    uintptr_t* end = Held.serials + Held.count;
-    Held.count = static_cast<size_t>(std::remove(Held.serials, end, SerialOf(section)) - Held.serials);
+    if (Held.count && Held.serials[Held.count - 1] == SerialOf(section)) {
+        --Held.count;
+    } else {
+        Forget(SerialOf(section));
+    }
     std::atomic_ref(section->OwningThread).store(nullptr, std::memory_order_relaxed);
     if (std::atomic_ref(section->LockCount).exchange(0) == 2) {
         WakeAll(&section->LockCount);
