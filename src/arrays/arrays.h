@@ -26,12 +26,15 @@ struct WordSource {
 
     bool operator==(const WordSource&) const = default;
 };
+
+// Vertices that lie in memory as the chip takes them: the position first, colours packed.
 struct PackedVertices {
-    WordSource place, normal, color, texCoord[2];
+    const uint32_t* first;
+    uint8_t words;                       // of each
+    uint8_t normal, color, texCoord[2];  // where in a vertex they lie; 0 where the current value counts
 };
-// Draws vertices that lie in memory as the chip takes them, with packed colours, in the open primitive; where a source
-// has no address the current value counts. `alone` says that they are all of the primitive. False, with nothing drawn,
-// when the state needs more than copies.
+// Draws them in the open primitive. `alone` says that they are all of it. False, with nothing drawn, when the state
+// needs more than copies.
 bool DrawPackedVertices(GLContext* context, const PackedVertices& vertices, int count, bool alone);
 
 // ---- Life of a context ---------------------------------------------------------------------------------------------

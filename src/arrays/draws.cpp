@@ -98,12 +98,12 @@ bool DrawPackedVertices(GLContext* context, const PackedVertices& vertices, int 
     const ImmediateBatch& batch = context->geometry.batch;
     const bool takesWords =
         batch.form >= BatchForm::Direct || (batch.form == BatchForm::Records && alone && batch.count == 0);
-    const VertexWords words =
-        takesWords && context->hw.copiesAttribs ? FindPackedWords(context, vertices) : VertexWords{};
-    if (words.writeRange) {
-        DrawWords(context, context->geometry.mode, words, ElementRange{count, 0});
+    VertexWords words;
+    if (!takesWords || !context->hw.copiesAttribs || !FindPackedWords(context, vertices, &words)) {
+        return false;
     }
-    return words.writeRange;
+    DrawWords(context, context->geometry.mode, words, ElementRange{count, 0});
+    return true;
 }
 
 struct Exec {

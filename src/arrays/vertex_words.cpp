@@ -11,13 +11,14 @@ enum class ColorWord { None, Packed, Bytes, Floats3, Floats4 };  // bytes lie in
 
 namespace {
 
-// One attribute on its way through a range, or at any element.
+// One attribute on its way through a range, or at any element. The source of one without words isn't looked at.
 template <int Words> struct Attribute {
     uintptr_t address;
     uint32_t stride;
 
-    explicit Attribute(const WordSource& source, uint32_t element = 0)
-        : address(reinterpret_cast<uintptr_t>(source.pointer) + element * source.stride), stride(source.stride) {}
+    explicit Attribute(const WordSource& source, uint32_t element)
+        : address(Words ? reinterpret_cast<uintptr_t>(source.pointer) + element * source.stride : 0),
+          stride(Words ? source.stride : 0) {}
     uint32_t* Copy(uint32_t* out) const {
         memcpy(out, reinterpret_cast<const void*>(address), Words * 4);
         return out + Words;
@@ -38,15 +39,12 @@ template <ColorWord Kind> uint32_t ReadColor(const void* color) {
 enum SetForm { NoSet, PairSet, TripleSet };  // what a texture unit takes: nothing, s and t, or one more
 
 template <SetForm Form> struct CoordinateSet {
-    Attribute<2> pair;
-    Attribute<1> third;
+    Attribute<Form == NoSet ? 0 : 2> pair;
+    Attribute<Form == TripleSet ? 1 : 0> third;
 
     CoordinateSet(const VertexWords& words, int unit, uint32_t element)
         : pair(words.texCoord[unit], element), third(words.third[unit], element) {}
-    uint32_t* Copy(uint32_t* out) const {
-        out = Form >= PairSet ? pair.Copy(out) : out;
-        return Form == TripleSet ? third.Copy(out) : out;
-    }
+    uint32_t* Copy(uint32_t* out) const { return third.Copy(pair.Copy(out)); }
     void Next() {
         pair.Next();
         third.Next();
@@ -54,8 +52,9 @@ template <SetForm Form> struct CoordinateSet {
 };
 
 template <bool Normal, ColorWord Color, SetForm Set0, SetForm Set1> struct Element {
-    Attribute<3> place, normal;
-    Attribute<1> color;
+    Attribute<3> place;
+    Attribute<Normal ? 3 : 0> normal;
+    Attribute<Color == ColorWord::None ? 0 : 1> color;
     CoordinateSet<Set0> set0;
     CoordinateSet<Set1> set1;
 
@@ -67,8 +66,7 @@ template <bool Normal, ColorWord Color, SetForm Set0, SetForm Set1> struct Eleme
           set1(words, 1, element) {}
 
     uint32_t* Write(uint32_t* out) const {
-        out = place.Copy(out);
-        out = Normal ? normal.Copy(out) : out;
+        out = normal.Copy(place.Copy(out));
         if constexpr (Color != ColorWord::None) {
             *out++ = ReadColor<Color>(reinterpret_cast<const void*>(color.address));
         }
@@ -201,24 +199,31 @@ VertexWords FindVertexWords(const GLContext* context) {
     return words;
 }
 
-VertexWords FindPackedWords(const GLContext* context, const PackedVertices& vertices) {
+bool FindPackedWords(const GLContext* context, const PackedVertices& vertices, VertexWords* words) {
     const CurrentAttribs& current = context->state.current;
-    const WriteTable table = FindTable(HwContentOf(context), ColorWord::Packed);
+    const HwVertexContent content = HwContentOf(context);
+    const WriteTable table = FindTable(content, ColorWord::Packed);
     const int sets = context->textures.activeCount;
     if (!table || sets > 2 || AnyUnitOfKind(context, ThreeCoordinateKinds)) {
-        return {};
+        return false;
     }
-    const auto orCurrent = [](const WordSource& source, const void* value) {
-        return source.pointer ? source : WordSource{value, 0};
+    const auto fill = [&vertices](WordSource& source, uint8_t at, const void* value) {
+        source.pointer = at ? vertices.first + at : value;
+        source.stride = at ? vertices.words * 4u : 0;
     };
+    words->place.pointer = vertices.first;
+    words->place.stride = vertices.words * 4u;
+    if (content != ContentColor) {
+        fill(words->normal, vertices.normal, current.normal);
+    }
+    if (content != ContentNormal) {
+        fill(words->color, vertices.color, &current.packedColor);
+    }
+    for (int unit = 0; unit < sets; ++unit) {
+        fill(words->texCoord[unit], vertices.texCoord[unit], current.texCoord[unit]);
+    }
     const WriteProcs& procs = table[sets > 0][sets > 1];
-    return {
-        .place = vertices.place,
-        .normal = orCurrent(vertices.normal, current.normal),
-        .color = orCurrent(vertices.color, &current.packedColor),
-        .texCoord = {orCurrent(vertices.texCoord[0], current.texCoord[0]),
-                     orCurrent(vertices.texCoord[1], current.texCoord[1])},
-        .writeRange = procs.range,
-        .writeList = procs.list,
-    };
+    words->writeRange = procs.range;
+    words->writeList = procs.list;
+    return true;
 }

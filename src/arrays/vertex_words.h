@@ -29,5 +29,5 @@ inline WordSource SourceOf(const VertexArrayRecord* array, const void* current) 
 VertexWords FindVertexWords(const GLContext* context);
 // The same for arrays of any types and sizes.
 VertexWords FindMixedWords(const GLContext* context);
-// The same for packed vertices, whose missing sources are taken from the current attributes.
-VertexWords FindPackedWords(const GLContext* context, const PackedVertices& vertices);
+// The same for packed vertices; fills in no more than the procedures use. False when the state needs more than copies.
+bool FindPackedWords(const GLContext* context, const PackedVertices& vertices, VertexWords* words);

@@ -7,50 +7,33 @@
 #include "glcore/glcore.h"
 #include "icd/icd.h"
 
-// Where the parts of a vertex lie behind its place, in words; 0 for those that don't change within the run: they are
-// the current values when it is played.
-struct VertexLayout {
-    uint8_t normal, color, texCoord[2];
-    uint8_t floatColor;  // in a run whose colours aren't all of bytes
-    uint8_t words;       // of the whole vertex
-};
-
 struct VertexRun : ListRecord {
     int32_t count;
-    VertexLayout layout;
     bool alone;  // nothing else gives the primitive vertices
+    PackedVertices vertices;
+    uint8_t floatColor;  // where it lies in a vertex, in a run whose colours aren't all of bytes
 
-    uint32_t* Vertex(int i) { return reinterpret_cast<uint32_t*>(this + 1) + i * layout.words; }
-    const uint32_t* Vertex(int i) const { return const_cast<VertexRun*>(this)->Vertex(i); }
+    const uint32_t* Vertex(int i) const { return vertices.first + i * vertices.words; }
 };
 
 // ---- Playing -------------------------------------------------------------------------------------------------------
 
-static PackedVertices SourcesOf(const VertexRun* run) {
-    const uint32_t* vertex = run->Vertex(0);
-    const uint32_t stride = run->layout.words * 4u;
-    const auto source = [=](uint8_t at) { return at ? WordSource{vertex + at, stride} : WordSource{}; };
-    const VertexLayout& layout = run->layout;
-    return {{vertex, stride},
-            source(layout.normal),
-            source(layout.color),
-            {source(layout.texCoord[0]), source(layout.texCoord[1])}};
-}
-
-static void SetAttribs(const DispatchTable& calls, const VertexLayout& layout, const uint32_t* vertex) {
+// Makes the values of a vertex current.
+static void SetAttribs(const DispatchTable& calls, const VertexRun* run, const uint32_t* vertex) {
+    const auto& [first, words, normal, color, texCoord] = run->vertices;
     const auto floats = [vertex](uint8_t at) { return reinterpret_cast<const float*>(vertex + at); };
-    if (layout.normal) {
-        calls.Normal3fv(floats(layout.normal));
+    if (normal) {
+        calls.Normal3fv(floats(normal));
     }
-    if (layout.floatColor) {
-        calls.Color4fv(floats(layout.floatColor));
-    } else if (layout.color) {
-        const uint32_t color = vertex[layout.color];
-        calls.Color4ub(GLubyte(color >> 16), GLubyte(color >> 8), GLubyte(color), GLubyte(color >> 24));
+    if (run->floatColor) {
+        calls.Color4fv(floats(run->floatColor));
+    } else if (color) {
+        const uint32_t packed = vertex[color];
+        calls.Color4ub(GLubyte(packed >> 16), GLubyte(packed >> 8), GLubyte(packed), GLubyte(packed >> 24));
     }
     for (GLenum unit = 0; unit < 2; ++unit) {
-        if (layout.texCoord[unit]) {
-            calls.MultiTexCoord2fvARB(GL_TEXTURE0 + unit, floats(layout.texCoord[unit]));
+        if (texCoord[unit]) {
+            calls.MultiTexCoord2fvARB(GL_TEXTURE0 + unit, floats(texCoord[unit]));
         }
     }
 }
@@ -58,11 +41,14 @@ static void SetAttribs(const DispatchTable& calls, const VertexLayout& layout, c
 static void PLAY_CALL PlayRun(GLContext* context, const ListRecord* record) {
     const auto* run = static_cast<const VertexRun*>(record);
     const DispatchTable& calls = ExecuteTable(context);
-    if (DrawPackedVertices(context, SourcesOf(run), run->count, run->alone)) {
-        return SetAttribs(calls, run->layout, run->Vertex(run->count - 1));
+    if (DrawPackedVertices(context, run->vertices, run->count, run->alone)) {
+        if (run->vertices.words > 3) {
+            SetAttribs(calls, run, run->Vertex(run->count - 1));
+        }
+        return;
     }
     for (int i = 0; i < run->count; ++i) {
-        SetAttribs(calls, run->layout, run->Vertex(i));
+        SetAttribs(calls, run, run->Vertex(i));
         calls.Vertex3fv(reinterpret_cast<const float*>(run->Vertex(i)));
     }
 }
@@ -88,24 +74,27 @@ struct RunShape {
     uint32_t parts;  // that change
 };
 
-static VertexLayout LayoutOf(uint32_t parts) {
-    VertexLayout layout = {.words = 3};
+// A run with room for vertices whose `parts` change.
+static VertexRun RunOf(uint32_t parts) {
+    VertexRun run = {{PlayRun}};
+    PackedVertices& vertices = run.vertices;
+    vertices.words = 3;
     const auto add = [&](uint8_t& at, uint32_t part, uint8_t words) {
         if (parts & part) {
-            at = layout.words;
-            layout.words = uint8_t(layout.words + words);
+            at = vertices.words;
+            vertices.words = uint8_t(vertices.words + words);
         }
     };
-    add(layout.normal, GivesNormal, 3);
-    add(layout.color, GivesColor, 1);
-    add(layout.texCoord[0], GivesTexCoord0, 2);
-    add(layout.texCoord[1], GivesTexCoord1, 2);
-    add(layout.floatColor, GivesFloatColor, 4);
-    return layout;
+    add(vertices.normal, GivesNormal, 3);
+    add(vertices.color, GivesColor, 1);
+    add(vertices.texCoord[0], GivesTexCoord0, 2);
+    add(vertices.texCoord[1], GivesTexCoord1, 2);
+    add(run.floatColor, GivesFloatColor, 4);
+    return run;
 }
 
 static uint64_t SizeOf(const RunShape& shape) {
-    const uint64_t bytes = sizeof(VertexRun) + uint64_t(shape.count) * LayoutOf(shape.parts).words * 4;
+    const uint64_t bytes = sizeof(VertexRun) + uint64_t(shape.count) * RunOf(shape.parts).vertices.words * 4;
     return (bytes + 7) & ~uint64_t(7);
 }
 
@@ -179,19 +168,19 @@ static void APIENTRY StoreVertex3fv(const GLfloat* place) {
     GLContext* context = GetCurrentContext();
     const CurrentAttribs& current = context->state.current;
     VertexRun* run = context->lists.packedRun;
-    const VertexLayout& layout = run->layout;
-    uint32_t* vertex = run->Vertex(run->count++);
+    const auto& [first, words, normal, color, texCoord] = run->vertices;
+    auto* vertex = const_cast<uint32_t*>(run->Vertex(run->count++));
     const auto store = [vertex](uint8_t at, const void* value, size_t bytes) {
         if (at) {
             memcpy(vertex + at, value, bytes);
         }
     };
     memcpy(vertex, place, 12);
-    store(layout.normal, current.normal, 12);
-    store(layout.color, &current.packedColor, 4);
-    store(layout.texCoord[0], current.texCoord[0], 8);
-    store(layout.texCoord[1], current.texCoord[1], 8);
-    store(layout.floatColor, current.color, 16);
+    store(normal, current.normal, 12);
+    store(color, &current.packedColor, 4);
+    store(texCoord[0], current.texCoord[0], 8);
+    store(texCoord[1], current.texCoord[1], 8);
+    store(run->floatColor, current.color, 16);
 }
 
 static void APIENTRY StoreVertex2fv(const GLfloat* v) {
@@ -211,7 +200,10 @@ void PackVertices(GLContext* context, const ListRecord* first, const ListRecord*
     Walk(
         first, end,
         [&](const ListRecord* record, const RunShape& shape, bool alone) {
-            auto* run = new (next) VertexRun{{PlayRun, uint32_t(SizeOf(shape))}, 0, LayoutOf(shape.parts), alone};
+            auto* run = new (next) VertexRun(RunOf(shape.parts));
+            run->size = uint32_t(SizeOf(shape));
+            run->alone = alone;
+            run->vertices.first = reinterpret_cast<const uint32_t*>(run + 1);
             context->lists.packedRun = run;
             for (; record != shape.end; record = record->Next()) {
                 record->play(context, record);
