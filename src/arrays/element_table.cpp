@@ -58,9 +58,8 @@ const ElementTable NormalElements = {{NORMAL_ROW(b), NO_TYPE, NORMAL_ROW(s), NO_
 const ElementTable ColorElements = {{COLOR_ROW(b), COLOR_ROW(ub), COLOR_ROW(s), COLOR_ROW(us), COLOR_ROW(i),
                                      COLOR_ROW(ui), COLOR_ROW(f), BYTE_COUNT_TYPES, COLOR_ROW(d)}};
 
-// Set at once, also while a list is compiled.
 #define SECONDARY_ROW(s) \
-    { nullptr, nullptr, nullptr, Take<3, ExecSecondaryColor3##s##vEXT> }
+    { nullptr, nullptr, nullptr, Take<3, DispatchSecondaryColor3##s##vEXT> }
 const ElementTable SecondaryColorElements = {{SECONDARY_ROW(b), SECONDARY_ROW(ub), SECONDARY_ROW(s), SECONDARY_ROW(us),
                                               SECONDARY_ROW(i), SECONDARY_ROW(ui), SECONDARY_ROW(f), BYTE_COUNT_TYPES,
                                               SECONDARY_ROW(d)}};

@@ -48,6 +48,32 @@ TEST_F(Lists, RefuseWhatIsWrong) {
     EXPECT_EQ(NextError(), GLenum(GL_NO_ERROR));
 }
 
+// A list that executes what it records begins a primitive for the program, too.
+TEST_F(Lists, NeitherBeginNorEndInsidePrimitives) {
+    glBegin(GL_LINES);
+    glNewList(5, GL_COMPILE);
+    glEnd();
+    EXPECT_EQ(NextError(), GLenum(GL_INVALID_OPERATION));
+    glEndList();
+    EXPECT_EQ(NextError(), GLenum(GL_INVALID_OPERATION));
+    glNewList(5, GL_COMPILE_AND_EXECUTE);
+    glBegin(GL_QUADS);
+    glVertex2f(-1, -1);
+    glVertex2f(1, -1);
+    glEndList();
+    glVertex2f(1, 1);
+    glVertex2f(-1, 1);
+    glEnd();
+    EXPECT_EQ(NextError(), GLenum(GL_INVALID_OPERATION));
+    glEndList();
+    EXPECT_EQ(NextError(), GLenum(GL_NO_ERROR));
+    EXPECT_EQ(DrawnPicture().Count(0xFFFFFF), 64 * 64);
+    glClear(GL_COLOR_BUFFER_BIT);
+    glCallList(5);
+    EXPECT_EQ(NextError(), GLenum(GL_NO_ERROR));
+    EXPECT_EQ(DrawnPicture().Count(0xFFFFFF), 64 * 64);
+}
+
 TEST_F(Lists, CallEachOtherAndThemselves) {
     glNewList(1, GL_COMPILE);
     glTranslatef(1, 0, 0);
@@ -60,21 +86,22 @@ TEST_F(Lists, CallEachOtherAndThemselves) {
     EXPECT_EQ(Translation(), 128);
 
     glLoadIdentity();
-    for (GLuint list : {258, 3, 11, 12}) {
+    for (GLuint list : {258, 3, 11, 12, 0xFFFF}) {
         glNewList(list, GL_COMPILE);
         glTranslated(list, 0, 0);
         glEndList();
     }
     const uint8_t pairs[] = {1, 2, 0, 3, 0xFF, 0xFF};
     glCallLists(3, GL_2_BYTES, pairs);
-    EXPECT_EQ(Translation(), 261);
+    EXPECT_EQ(Translation(), 258 + 3 + 0xFFFF);
+    glLoadIdentity();
     glListBase(10);
     const float floats[] = {1.7f, 2.2f};
     glNewList(20, GL_COMPILE);
     glCallLists(2, GL_FLOAT, floats);
     glEndList();
     glCallList(20);
-    EXPECT_EQ(Translation(), 261 + 23);
+    EXPECT_EQ(Translation(), 23);
     glCallLists(1, GL_DOUBLE, floats);
     EXPECT_EQ(NextError(), GLenum(GL_INVALID_ENUM));
 }
@@ -87,6 +114,8 @@ TEST_F(Lists, PutErrorsOff) {
     } calls[] = {
         {GL_INVALID_VALUE, [] { glMaterialf(GL_FRONT, GL_SHININESS, 200); }},
         {GL_INVALID_ENUM, [] { glLightf(GL_LIGHT0, GL_POSITION, 1); }},
+        {GL_INVALID_VALUE,
+         [] { glMaterialf(GL_FRONT, GL_SHININESS, 200), glLightf(GL_LIGHT0, GL_POSITION, 1); }},  // the first is kept
         {GL_INVALID_VALUE, [] { glPixelMapusv(GL_PIXEL_MAP_I_TO_I, -1, nullptr); }},
         {GL_INVALID_VALUE, [] { glPrioritizeTextures(-1, nullptr, nullptr); }},
         {GL_INVALID_ENUM, [] { glCallList(0); }},
@@ -254,15 +283,20 @@ TEST_F(Lists, ChangeWhileAnotherThreadRunsThem) {
         glEnd();
         glTranslatef(0, float(i), 0);
         glEndList();
-        if (i % 3 == 0) {
+        if (i % 3 == 1) {
             glDeleteLists(5, 1);
         }
+    }
+    EXPECT_EQ(NextError(), GLenum(GL_NO_ERROR));
+    wglDeleteContext(window.context);  // while the other one still draws what it made
+    window.context = nullptr;
+    for (const int runs = drawing.runs; drawing.runs < runs + 100;) {
+        Sleep(0);
     }
     drawing.done = true;
     WaitForSingleObject(thread, INFINITE);
     CloseHandle(thread);
     EXPECT_EQ(drawing.broken, 0);
-    EXPECT_EQ(NextError(), GLenum(GL_NO_ERROR));
 }
 
 // A list that is compiled while it runs.
@@ -274,6 +308,61 @@ TEST_F(Lists, ExecuteWhileTheyAreCompiled) {
     EXPECT_EQ(Translation(), 2);
     glCallList(7);
     EXPECT_EQ(Translation(), 4);
+}
+
+// What it does meanwhile to its own name, and to those that it calls.
+TEST_F(Lists, DeleteAndReplaceThemselves) {
+    for (GLuint list : {1, 2}) {
+        glNewList(list, GL_COMPILE);
+        glTranslatef(float(list), 0, 0);
+        glEndList();
+    }
+    glNewList(1, GL_COMPILE_AND_EXECUTE);
+    glCallList(1);  // the former one
+    EXPECT_EQ(Translation(), 1);
+    glDeleteLists(1, 1);
+    glCallList(1);
+    EXPECT_EQ(Translation(), 1);
+    glCallList(2);
+    EXPECT_EQ(Translation(), 3);
+    glDeleteLists(2, 1);
+    glTranslatef(0.5f, 0, 0);
+    glEndList();
+    glLoadIdentity();
+    glCallList(1);
+    EXPECT_EQ(Translation(), 32);  // as deep as lists may call themselves
+    EXPECT_FALSE(glIsList(2));
+}
+
+// Records larger than all that waits for them.
+TEST_F(Lists, HoldLargeData) {
+    std::vector<GLushort> names(150000, 2);
+    std::vector<uint32_t> image(320 * 240, 0xFF00FF00);
+    glNewList(2, GL_COMPILE);
+    glTranslatef(1, 0, 0);
+    glEndList();
+    glNewList(1, GL_COMPILE);
+    glTranslatef(0, 1, 0);
+    glCallLists(GLsizei(names.size()), GL_UNSIGNED_SHORT, names.data());
+    glRasterPos3f(-150000, -1, 0);
+    glDrawPixels(320, 240, GL_RGBA, GL_UNSIGNED_BYTE, image.data());
+    glTranslatef(0, 1, 0);
+    glEndList();
+    std::fill(names.begin(), names.end(), GLushort(7));
+    std::fill(image.begin(), image.end(), 0);
+    glCallList(1);
+    float matrix[16];
+    glGetFloatv(GL_MODELVIEW_MATRIX, matrix);
+    EXPECT_EQ(matrix[12], 150000);
+    EXPECT_EQ(matrix[13], 2);
+    EXPECT_EQ(DrawnPicture().At(40, 40), 0x00FF00u);
+
+    // So much room isn't kept for the next list.
+    const int blocks = Sim::Open().globalBlocks;
+    glNewList(2, GL_COMPILE);
+    glTranslatef(1, 0, 0);
+    glEndList();
+    EXPECT_EQ(Sim::Open().globalBlocks, blocks + 1);
 }
 
 // Data that the application changes afterwards, and pixel state that it changes before the list runs.
@@ -337,6 +426,7 @@ TEST_F(Lists, KeepImages) {
             image[i] = uint8_t(i * 37 + i / 16);
         }
         const std::vector<uint32_t> before = shown([] {});
+        glPixelStorei(GL_UNPACK_ALIGNMENT, 8);
         glPixelStorei(GL_UNPACK_ROW_LENGTH, 40);
         glPixelStorei(GL_UNPACK_SKIP_ROWS, 1);
         glPixelStorei(GL_UNPACK_SKIP_PIXELS, 3);
@@ -349,15 +439,25 @@ TEST_F(Lists, KeepImages) {
         for (GLenum name : {GL_UNPACK_ROW_LENGTH, GL_UNPACK_SKIP_ROWS, GL_UNPACK_SKIP_PIXELS, GL_UNPACK_LSB_FIRST}) {
             glPixelStorei(name, 0);
         }
+        glPixelStorei(GL_UNPACK_ALIGNMENT, 1);
         std::fill(std::begin(image), std::end(image), 0);
         EXPECT_EQ(shown([] { glCallList(1); }), expected) << &call - calls;
     }
+    // A question is answered at once, and leaves nothing in the list.
+    const auto ask = [](GLsizei width) {
+        GLint answer = 0;
+        glTexImage2D(GL_PROXY_TEXTURE_2D, 0, GL_RGB, width, 4, 0, GL_RGB, GL_UNSIGNED_BYTE, nullptr);
+        glGetTexLevelParameteriv(GL_PROXY_TEXTURE_2D, 0, GL_TEXTURE_WIDTH, &answer);
+        return answer;
+    };
     glNewList(1, GL_COMPILE);
-    glTexImage2D(GL_PROXY_TEXTURE_2D, 0, GL_RGB, 16, 4, 0, GL_RGB, GL_UNSIGNED_BYTE, nullptr);
+    EXPECT_EQ(ask(16), 16);
+    glEndList();
+    EXPECT_EQ(ask(8), 8);
+    glCallList(1);
     GLint width = 0;
     glGetTexLevelParameteriv(GL_PROXY_TEXTURE_2D, 0, GL_TEXTURE_WIDTH, &width);
-    EXPECT_EQ(width, 16);
-    glEndList();
+    EXPECT_EQ(width, 8);
 }
 
 // Calls whose data counts otherwise than a colour or a matrix.
@@ -429,6 +529,62 @@ TEST_P(ListPictures, AreThoseOfTheCalls) {
     EXPECT_EQ(DrawnPicture().Count(0), 128 * 128);
     glCallList(1);
     EXPECT_TRUE(DrawnPicture() == expected);
+}
+
+TEST_P(ListPictures, AreTheSameInOtherWindows) {
+    TestWindow second({.client = {0, 0, 128, 128}}), first({.client = {100, 0, 120, 20}});
+    ASSERT_TRUE(wglShareLists(first.context, second.context));
+    glNewList(1, GL_COMPILE);
+    DrawScene();
+    glEndList();
+    glCallList(1);
+    const Picture small = DrawnPicture();
+    wglMakeCurrent(second.dc, second.context);
+    DrawScene();
+    const auto pixels = [] {
+        std::vector<uint32_t> pixels(128 * 128);
+        glReadPixels(0, 0, 128, 128, GL_RGBA, GL_UNSIGNED_BYTE, pixels.data());
+        return pixels;
+    };
+    const std::vector<uint32_t> expected = pixels();
+    glLoadIdentity();
+    glClear(GL_COLOR_BUFFER_BIT);
+    glCallList(1);
+    EXPECT_EQ(pixels(), expected);
+    wglMakeCurrent(first.dc, first.context);
+    EXPECT_TRUE(DrawnPicture() == small);
+}
+
+// In a buffer that the chip reads, a list's vertices lie as the list keeps them.
+TEST(ListWords, AreTheVerticesOfTheList) {
+    UseChip(TransformingChips[1]);
+    const TestWindow window;
+    glNewList(1, GL_COMPILE);
+    glBegin(GL_TRIANGLE_STRIP);
+    for (int i = 0; i < 40; ++i) {
+        glColor3ub(GLubyte(i), 2, 3);
+        glVertex3f(float(i) / 64, 0.5f, 0.25f);
+    }
+    glEnd();
+    glEndList();
+    glFinish();
+    Sim::ClearStream();
+    Sim::SetEngineDelayed(0);  // it spoils what it has read
+    glCallList(1);
+    glFlush();
+    const std::vector<uint32_t> stream = Sim::Stream();
+    const auto address = std::find(stream.begin(), stream.end(), 0x36808AC0u);  // written before its value
+    ASSERT_NE(address, stream.end());
+    const Sim::SurfaceInfo vertices = {.offset = address[1], .width = 4, .height = 40, .pitch = 16, .bytesPerPixel = 4};
+    for (int i = 0; i < 40; ++i) {
+        const float x = float(i) / 64;
+        uint32_t bits;
+        memcpy(&bits, &x, sizeof bits);
+        ASSERT_EQ(Sim::SurfacePixel(vertices, 0, i), bits) << i;
+        ASSERT_EQ(Sim::SurfacePixel(vertices, 1, i), 0x3F000000u);
+        ASSERT_EQ(Sim::SurfacePixel(vertices, 2, i), 0x3E800000u);
+        ASSERT_EQ(Sim::SurfacePixel(vertices, 3, i), 0xFF000203u + (uint32_t(i) << 16));
+    }
 }
 
 }  // namespace

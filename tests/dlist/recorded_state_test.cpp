@@ -91,6 +91,13 @@ const struct {
          glMaterialfv(GL_FRONT_AND_BACK, GL_EMISSION, Array({0.1f, 0.2f, 0.3f, 0.4f}));
          glMaterialf(GL_FRONT, GL_SHININESS, 20);
      }},
+    {"Materialfv, a colour that is tracked",
+     [] {
+         glEnable(GL_COLOR_MATERIAL);
+         glColor3f(1, 0, 0);
+         glMaterialfv(GL_FRONT, GL_AMBIENT_AND_DIFFUSE, Array({0.1f, 0.2f, 0.3f, 0.4f}));
+         glMaterialfv(GL_FRONT, GL_SPECULAR, Array({0.1f, 0.2f, 0.3f, 0.4f}));
+     }},
     {"Materialiv, indexes",
      [] {
          glMaterialiv(GL_BACK, GL_COLOR_INDEXES, Array({1, 2, 3}));
@@ -126,6 +133,18 @@ const struct {
     {"StencilFunc", [] { glStencilFunc(GL_LESS, 3, 0xF0); }},
     {"StencilOp", [] { glStencilOp(GL_ZERO, GL_INCR, GL_INVERT); }},
     {"TexCoord1d", [] { glTexCoord1d(0.5); }},
+    {"attributes of a primitive",
+     [] {
+         glBegin(GL_TRIANGLES);
+         glColor3f(1, 0, 0);
+         glNormal3f(1, 0, 0);
+         glVertex2f(0, 0);
+         glVertex2f(1, 0);
+         glTexCoord2f(0.5f, 0.25f);
+         glVertex2f(0, 1);
+         glColor3ub(0, 0, 255);
+         glEnd();
+     }},
     {"TexCoord4iv",
      [] {
          glTexCoord4iv(Array({1, 2, 3, 4}));
