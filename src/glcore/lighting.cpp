@@ -176,18 +176,22 @@ template <class T> static void SetMaterial(GLenum face, GLenum pname, const T* p
     }
     GLContext* context = GetCurrentContext();
     LightingState& lighting = context->state.lighting;
-    MaterialParams newFront = lighting.front, newBack = lighting.back;
-    const uint32_t back = face == GL_FRONT ? 0 : SetMaterialParams(context, newBack, pname, params);
-    const uint32_t front = face == GL_BACK ? 0 : SetMaterialParams(context, newFront, pname, params);
+    // Answers what changed in front and behind.
+    const auto set = [=](MaterialParams& front, MaterialParams& back) {
+        return std::pair(face == GL_BACK ? 0 : SetMaterialParams(context, front, pname, params),
+                         face == GL_FRONT ? 0 : SetMaterialParams(context, back, pname, params));
+    };
+    const bool insideBegin = context->validation.beginState == InsideBegin;
+    if (insideBegin) {
+        MaterialParams newFront = lighting.front, newBack = lighting.back;
+        if (set(newFront, newBack) != std::pair(0u, 0u)) {
+            FlushImmediateBatch(context);
+        }
+    }
+    const auto [front, back] = set(lighting.front, lighting.back);
     if (!(front | back)) {
         return;
     }
-    const bool insideBegin = context->validation.beginState == InsideBegin;
-    if (insideBegin) {
-        FlushImmediateBatch(context);
-    }
-    lighting.front = newFront;
-    lighting.back = newBack;
     UpdateMaterialState(context, front, back);
     if (context->visual.rgba && context->state.enable.bits & EnableColorMaterial && TracksComponent(context, pname)) {
         TrackColor(context, context->state.current.color);  // which has the last word
