@@ -198,10 +198,19 @@ TEST_F(Lists, GoOnAfterAnotherContext) {
     wglMakeCurrent(window.dc, window.context);
     glTranslatef(2, 0, 0);
     EXPECT_EQ(Translation(), 0);
+    EXPECT_TRUE(wglShareLists(other, window.context));
     glEndList();
     glCallList(5);
     EXPECT_EQ(Translation(), 3);
-    wglDeleteContext(other);
+    wglMakeCurrent(window.dc, other);
+    glCallList(5);
+    EXPECT_EQ(Translation(), 8 + 3);
+    glNewList(5, GL_COMPILE);
+    glTranslatef(1, 0, 0);
+    wglMakeCurrent(window.dc, window.context);
+    wglDeleteContext(other);  // in the middle of its list
+    glCallList(5);
+    EXPECT_EQ(Translation(), 6);
 }
 
 // Whatever call finds no memory: either it counts or it doesn't, and the program hears of it.
@@ -553,6 +562,38 @@ TEST_P(ListPictures, AreTheSameInOtherWindows) {
     EXPECT_EQ(pixels(), expected);
     wglMakeCurrent(first.dc, first.context);
     EXPECT_TRUE(DrawnPicture() == small);
+}
+
+// Primitives longer than the room for vertices, which have many parts: each pixel counts how often it was drawn.
+TEST_P(ListPictures, GoOnWhereTheBufferIsFull) {
+    Sim::SetDriverValue("VtxBufBlkShift", 16);
+    const auto draw = [](void (*part)()) {
+        glClear(GL_COLOR_BUFFER_BIT);
+        for (GLenum mode = GL_POINTS; mode <= GL_POLYGON; ++mode) {
+            glBegin(mode);
+            for (int i = 0; i < 70; ++i) {
+                part();
+                glColor3ub(0, 1, GLubyte(i & 1));
+                glVertex2f(float(i - 35) / 40, 0.9f);
+            }
+            glEnd();
+        }
+        return DrawnPicture();
+    };
+    const auto part = [] {
+        for (int i = 0; i < 77; ++i) {
+            glColor3ub(1, GLubyte(i & 1), 0);
+            glVertex2f(0.9f * std::cos(float(i)), 0.9f * std::sin(float(i)));
+        }
+    };
+    const TestWindow window({.client = {0, 0, 64, 64}});
+    glEnable(GL_BLEND);
+    glBlendFunc(GL_ONE, GL_ONE);
+    const Picture expected = draw(part);
+    glNewList(1, GL_COMPILE);
+    part();
+    glEndList();
+    EXPECT_TRUE(draw([] { glCallList(1); }) == expected);
 }
 
 // In a buffer that the chip reads, a list's vertices lie as the list keeps them.
