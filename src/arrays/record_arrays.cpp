@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "geometry/geometry.h"
 #include "glcore/glcore.h"
 #include "hwback/hwback.h"
 
@@ -81,7 +82,7 @@ RecordArrays FindRecordArrays(const GLContext* context) {
     Add<Use::Color>(arrays, client.color, enabled & ArrayColor && !lighting);
     Add<Use::SecondaryColor>(arrays, client.secondaryColor, enabled & ArraySecondaryColor && state & EnableColorSum);
     Add<Use::FogCoord>(arrays, client.fogCoord, enabled & ArrayFogCoord);
-    for (int unit = 0; unit < context->textures.activeCount; ++unit) {
+    for (int unit = 0; unit < RecordTexCoordCount(context); ++unit) {
         Add<Use::TexCoord>(arrays, client.texCoord[unit], client.texCoordMask >> unit & 1, unit);
     }
     return arrays;

@@ -73,7 +73,7 @@ static CopyProc FindCopyProc(const GLContext* context) {
     const bool normal =
         lighting || enables & EnableCullVertex || feedback || CoordinateNeeds(context) & VertexEyeNormal;
     const bool color = !lighting || enables & EnableColorMaterial || feedback;
-    return rows[std::max(context->textures.activeCount, int(feedback))][int(normal) + 2 * int(color)];
+    return rows[RecordTexCoordCount(context)][int(normal) + 2 * int(color)];
 }
 
 void PickBatchProcs(GLContext* context) {

@@ -1,6 +1,8 @@
 // The geometry pipeline: what other folders call of it.
 #pragma once
 
+#include <algorithm>
+
 #include "context/context.h"
 
 // ---- Lighting ------------------------------------------------------------------------------------------------------
@@ -71,6 +73,11 @@ void PlaceInWindow(const GLContext* context, Vertex* vertex, float inverseW);
 void ClipAndRenderLine(GLContext*, Vertex*, Vertex*);
 void ClipTriangle(GLContext*, Vertex*, Vertex*, Vertex*, uint32_t clipCode);
 void PickBatchProcs(GLContext* context);
+
+// The units whose coordinates a vertex record carries; feedback tells those of the first with or without a texture.
+inline int RecordTexCoordCount(const GLContext* context) {
+    return std::max(context->textures.activeCount, int(context->renderMode == GL_FEEDBACK));
+}
 
 void FeedbackPoint(GLContext*, Vertex*);
 void FeedbackLine(GLContext*, Vertex*, Vertex*);

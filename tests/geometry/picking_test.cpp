@@ -126,24 +126,37 @@ TEST_P(Picking, FeedsBackWhatWouldBeDrawn) {
         int values;
     } types[] = {{GL_2D, 2}, {GL_3D, 3}, {GL_3D_COLOR, 7}, {GL_3D_COLOR_TEXTURE, 11}, {GL_4D_COLOR_TEXTURE, 12}};
     constexpr float expected[] = {30, 40, 0.5f, 1, 0.5f, 0, 1, 0.25f, 0.75f, 0, 1};
-    for (const auto& row : types) {
-        float buffer[64];
-        glFeedbackBuffer(64, row.type, buffer);
-        glRenderMode(GL_FEEDBACK);
-        glPassThrough(7);
-        glColor3f(1, 0.5f, 0);
-        glTexCoord2f(0.25f, 0.75f);
+    constexpr struct {
+        float texCoord[2];
+        GLubyte color[4];
+        float place[3];
+    } points[] = {{{0.25f, 0.75f}, {255, 128, 0, 255}, {30, 40, 0}}, {{}, {}, {300, 40, 0}}};  // the second is outside
+    glInterleavedArrays(GL_T2F_C4UB_V3F, 0, points);
+    const auto drawByCalls = [&] {
         glBegin(GL_POINTS);
-        glVertex2f(30, 40);
-        glVertex2f(300, 40);  // outside
+        for (const auto& point : points) {
+            glTexCoord2fv(point.texCoord);
+            glColor4ubv(point.color);
+            glVertex3fv(point.place);
+        }
         glEnd();
-        ASSERT_EQ(glRenderMode(GL_RENDER), 3 + row.values) << row.type;
-        EXPECT_EQ(buffer[0], GL_PASS_THROUGH_TOKEN);
-        EXPECT_EQ(buffer[1], 7);
-        EXPECT_EQ(buffer[2], GL_POINT_TOKEN);
-        for (int i = 0; i < row.values; ++i) {
-            const int w = row.type == GL_4D_COLOR_TEXTURE && i >= 3;  // which is 1
-            EXPECT_NEAR(buffer[3 + i], w && i == 3 ? 1 : expected[i - w], 0.01) << row.type << " " << i;
+    };
+    for (const auto& row : types) {
+        for (const bool byArrays : {false, true}) {
+            SCOPED_TRACE(testing::Message() << std::hex << row.type << (byArrays ? " by arrays" : " by calls"));
+            float buffer[64];
+            glFeedbackBuffer(64, row.type, buffer);
+            glRenderMode(GL_FEEDBACK);
+            glPassThrough(7);
+            byArrays ? glDrawArrays(GL_POINTS, 0, 2) : drawByCalls();
+            ASSERT_EQ(glRenderMode(GL_RENDER), 3 + row.values);
+            EXPECT_EQ(buffer[0], GL_PASS_THROUGH_TOKEN);
+            EXPECT_EQ(buffer[1], 7);
+            EXPECT_EQ(buffer[2], GL_POINT_TOKEN);
+            for (int i = 0; i < row.values; ++i) {
+                const int w = row.type == GL_4D_COLOR_TEXTURE && i >= 3;  // which is 1
+                EXPECT_NEAR(buffer[3 + i], w && i == 3 ? 1 : expected[i - w], 0.01) << i;
+            }
         }
     }
 }
