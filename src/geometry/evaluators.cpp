@@ -126,6 +126,9 @@ public:
                 Project(point->vertex, du);
                 Project(point->vertex, dv);
             }
+            if ((map.u2 < map.u1) != (map.v2 < map.v1)) {  // one domain runs backwards
+                std::swap(du, dv);
+            }
             const float cross[3] = {du[1] * dv[2] - du[2] * dv[1], du[2] * dv[0] - du[0] * dv[2],
                                     du[0] * dv[1] - du[1] * dv[0]};
             NormalizeVector3(point->normal, cross);

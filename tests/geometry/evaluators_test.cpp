@@ -139,6 +139,10 @@ TEST_P(EvaluatedSurface, HasColoursNormalsAndTextures) {
     glEnable(GL_AUTO_NORMAL);
     glNormal3f(1, 0, 0);
     expectColors("lit");
+    constexpr float mirrored[] = {1, -1, 0, 1, 1, 0, -1, -1, 0, -1, 1, 0};  // given from right to left
+    glMap2f(GL_MAP2_VERTEX_3, 1, 0, 6, 2, 0, 1, 3, 2, mirrored);
+    expectColors("mirrored");
+    UseTile();
     glDisable(GL_LIGHTING);
     glDisable(GL_MAP2_COLOR_4);
 
