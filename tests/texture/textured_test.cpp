@@ -1,4 +1,5 @@
 // Textured primitives, from the image in memory to the pixels.
+#include <cmath>
 #include <numeric>
 #include <vector>
 
@@ -69,6 +70,16 @@ TEST_P(Textured, ShowsItsTexelsAndWrapsThem) {
     EXPECT_EQ(Draw().At(48, 48), Black);
     glDisable(GL_TEXTURE_2D);
     EXPECT_EQ(Draw().Count(White), 64 * 64);
+}
+
+TEST_P(Textured, HasItsColoursAtEveryCoordinate) {
+    SetImage({Green, Green, Green, Green}, 2);
+    glTexParameteri(GL_TEXTURE_2D, GL_TEXTURE_MIN_FILTER, GL_LINEAR);
+    glTexParameteri(GL_TEXTURE_2D, GL_TEXTURE_MAG_FILTER, GL_LINEAR);
+    glDrawBuffer(GL_FRONT_AND_BACK);  // by the processor
+    for (const float last : {NAN, INFINITY, -1e30f, 3e9f}) {
+        EXPECT_EQ(Draw(last).Count(Green), 64 * 64) << last;
+    }
 }
 
 TEST_P(Textured, TakesSingleTexelsOfEveryLayout) {
