@@ -124,7 +124,8 @@ static void SetUpUnit(GLContext* context, int unit, uint32_t bits) {
     SetUnitWord(context, unit, TEX_SIZE,
                 SizeWord(level.innerWidth, level.innerHeight, object->dimension == 3 ? level.innerDepth : 1),
                 TEX_DIRTY_SIZE);
-    SetUnitWord(context, unit, TEX_BORDER, PackColorRGBA(params.borderColor), TEX_DIRTY_BORDER);
+    SetUnitWord(context, unit, TEX_BORDER,
+                PackColorRGBA(BorderTexel(object, TextureBaseFormat(context, object)).data()), TEX_DIRTY_BORDER);
     context->hw.built[REG_ENABLE1] |= bias ? ENABLE1_LEVEL_BIAS : 0u;
 }
 

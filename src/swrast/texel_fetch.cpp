@@ -5,6 +5,7 @@
 #include "swrast/runs.h"
 #include "swrast/swrast.h"
 #include "texture/formats.h"
+#include "texture/texture.h"
 
 namespace {
 
@@ -73,17 +74,9 @@ template <TexelFormat Format> TexelBytes Decode(const TextureObject* object, con
 
 // ---- Places --------------------------------------------------------------------------------------------------------
 
-TexelBytes BorderTexel(const TextureObject* object) {
-    uint8_t color[4];
-    std::transform(object->params.borderColor, object->params.borderColor + 4, color,
-                   [](float value) { return Truncate<uint8_t>(value * 255); });
-    const uint8_t luminanceAlpha[2] = {color[0], color[3]};
-    switch (object->effectiveBaseFormat) {
-        case GL_ALPHA: return FromComponents(GL_ALPHA, color + 3);
-        case GL_LUMINANCE_ALPHA: return FromComponents(GL_LUMINANCE_ALPHA, luminanceAlpha);
-        case GL_COLOR_INDEX: return {{color[0]}};
-        default: return FromComponents(object->effectiveBaseFormat, color);
-    }
+void FetchBorder(const TextureObject* object, TexelBytes* texel) {
+    const std::array<float, 4> color = BorderTexel(object, object->effectiveBaseFormat);
+    std::transform(color.begin(), color.end(), texel->b, [](float value) { return Truncate<uint8_t>(value * 255); });
 }
 
 // Whatever index a broken coordinate gave: beyond the stored texels lies the border colour.
@@ -92,7 +85,7 @@ void Fetch(const TextureLevel* level, const TextureObject* object, int image, in
     const int border = level->border, imageBorder = object->dimension == 3 ? border : 0;
     const int64_t s = int64_t(column) + border, t = int64_t(row) + border, r = int64_t(image) + imageBorder;
     if (s < 0 || s >= level->width || t < 0 || t >= level->height || r < 0 || r >= level->depth) {
-        *texel = BorderTexel(object);
+        FetchBorder(object, texel);
     } else {
         *texel = Decode<Format>(object, level->data + (r * level->imageSize + t * level->width + s) * Bytes);
     }
@@ -101,7 +94,7 @@ void Fetch(const TextureLevel* level, const TextureObject* object, int image, in
 template <const BlockFormat& Blocks> void FetchFromBlock(const TextureLevel* level, const TextureObject* object, int,
                                                          int row, int column, TexelBytes* texel) {
     if (column < 0 || column >= level->width || row < 0 || row >= level->height) {
-        *texel = BorderTexel(object);
+        FetchBorder(object, texel);
     } else {
         const size_t block = size_t(row / 4) * Blocks.RowBytes(level->width) + size_t(column / 4 * Blocks.blockBytes);
         DecodeS3TCTexel(Blocks, level->data + block, row % 4 * 4 + column % 4, texel->b);

@@ -207,7 +207,7 @@ float ZeroRhoPolygon(GLContext*, int, const SpanSlopes&, float, float, float, fl
 
 // The squared way in texels between two places that are given with their q.
 static float SquaredWay(const TextureObject* object, const float from[4], const float to[4]) {
-    const TextureLevel& level = object->faces[0][0];
+    const TextureLevel& level = object->faces[0][object->params.baseLevel];
     const float sizes[3] = {level.innerWidthF, level.innerHeightF, object->dimension > 2 ? level.innerDepthF : 0};
     const float scaleFrom = from[3] == 0 ? 0 : 1 / from[3], scaleTo = to[3] == 0 ? 0 : 1 / to[3];
     float sum = 0;

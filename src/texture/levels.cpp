@@ -124,6 +124,18 @@ GLenum TextureBaseFormat(const GLContext*, const TextureObject* object) {
     }
 }
 
+std::array<float, 4> BorderTexel(const TextureObject* object, GLenum baseFormat) {
+    const auto [red, green, blue, alpha] = object->params.borderColor;
+    switch (baseFormat) {
+        case GL_ALPHA: return {0, 0, 0, alpha};
+        case GL_LUMINANCE: return {red, red, red, 1};
+        case GL_LUMINANCE_ALPHA: return {red, red, red, alpha};
+        case GL_INTENSITY: return {red, red, red, red};
+        case GL_RGB: return {red, green, blue, 1};
+        default: return {red, green, blue, alpha};
+    }
+}
+
 void ReadTextureLevel(GLContext* context, TextureObject* object, const TextureLevel& level, GLenum format, GLenum type,
                       void* pixels) {
     if (BlocksOf(level)) {

@@ -1,12 +1,17 @@
 // Textures: what other folders call of them.
 #pragma once
 
+#include <array>
+
 #include "context/context.h"
 
 // Whether an object has all the levels that its filters read.
 bool IsTextureComplete(GLContext* context, TextureObject* object);
 // The base format of an object's base level; of its colour table when the level holds indices.
 GLenum TextureBaseFormat(const GLContext* context, const TextureObject* object);
+
+// The border colour as a texel of a base format: red, green, blue and alpha.
+std::array<float, 4> BorderTexel(const TextureObject* object, GLenum baseFormat);
 
 // Whether its texels are depths that r is compared with.
 inline bool ComparesDepth(const TextureObject* object) {

@@ -73,11 +73,11 @@ protected:
         return most;
     }
     // The colours as they are, and multiplied with their alpha.
-    int DifferenceWithAlpha() const {
-        const int colors = Difference();
+    int DifferenceWithAlpha(float last = 1) const {
+        const int colors = Difference(last);
         glEnable(GL_BLEND);
         glBlendFunc(GL_SRC_ALPHA, GL_ZERO);
-        const int products = Difference();
+        const int products = Difference(last);
         glDisable(GL_BLEND);
         return std::max(colors, products);
     }
@@ -261,6 +261,39 @@ TEST_P(HwTextures, FollowWhateverMovesTheirCoordinates) {
         DrawQuad(1.7f);
         EXPECT_TRUE(changed == DrawnPicture()) << &change - changes;  // everything was looked at meanwhile
         former = changed;
+    }
+}
+
+// Whose colour has only what texels of the format have.
+TEST_P(HwTextures, EndInABorder) {
+    const float border[] = {0.3f, 0.6f, 0.8f, 0.4f};
+    glTexParameterfv(GL_TEXTURE_2D, GL_TEXTURE_BORDER_COLOR, border);
+    for (GLenum axis : {GL_TEXTURE_WRAP_S, GL_TEXTURE_WRAP_T}) {
+        glTexParameteri(GL_TEXTURE_2D, axis, GL_CLAMP_TO_BORDER);
+    }
+    for (GLint format : {GL_ALPHA8, GL_LUMINANCE8, GL_LUMINANCE8_ALPHA8, GL_INTENSITY8, GL_RGB8, GL_RGBA8}) {
+        SetImage(4, format);
+        for (GLint mode : {GL_REPLACE, GL_COMBINE}) {
+            glTexEnvi(GL_TEXTURE_ENV, GL_TEXTURE_ENV_MODE, mode);
+            EXPECT_LE(DifferenceWithAlpha(2), 2) << std::hex << format << " " << mode;
+        }
+    }
+}
+
+TEST_P(HwTextures, BeginAtTheirBaseLevel) {
+    for (int level = 0; level <= 5; ++level) {  // each of one colour
+        const std::vector<uint32_t> texels(size_t(1024 >> 2 * level), 0xFF202020u * uint32_t(level) + 0x50);
+        glTexImage2D(GL_TEXTURE_2D, level, GL_RGBA8, 32 >> level, 32 >> level, 0, GL_RGBA, GL_UNSIGNED_BYTE,
+                     texels.data());
+    }
+    for (GLenum filter : {GL_NEAREST, GL_NEAREST_MIPMAP_NEAREST, GL_NEAREST_MIPMAP_LINEAR}) {
+        SetFilters(filter, GL_NEAREST);
+        for (GLint base : {0, 2, 1}) {
+            glTexParameteri(GL_TEXTURE_2D, GL_TEXTURE_BASE_LEVEL, base);
+            for (float last : {0.5f, 1.0f, 2.0f, 8.0f}) {
+                EXPECT_LE(Difference(last), 2) << std::hex << filter << " " << base << " " << last;
+            }
+        }
     }
 }
 
