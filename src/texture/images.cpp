@@ -246,6 +246,18 @@ static void DescribeSubLevel(PixelSpanInfo* span, const TextureObject* object, c
     span->dst.skipImages = object->dimension == 3 ? level.border + call.offset[2] : 0;
 }
 
+// Follows up a change of the called part.
+static void PartChanged(GLContext* context, TextureObject* object, TextureLevel* level, const TextureCall& call) {
+    level->updateX = level->border + call.offset[0];
+    level->updateY = level->border + call.offset[1];
+    level->updateWidth = call.size[0];
+    level->updateHeight = call.size[1];
+    const int face = TextureFaceOf(call.target);
+    if (!UploadSubImage(context, object, face, call.number)) {
+        LevelChanged(context, object, face, call.number);
+    }
+}
+
 static void TexSubImage(GLContext* context, const TextureCall& call, GLenum format, GLenum type, const void* pixels) {
     TakeUpPixelState(context);
     if (const GLenum error = CheckPixelFormat(format, type)) {
@@ -280,14 +292,7 @@ static void TexSubImage(GLContext* context, const TextureCall& call, GLenum form
         ComputeDstImageLayout(&span);
         TransferImage(context, &span);
     }
-    level->updateX = level->border + call.offset[0];
-    level->updateY = level->border + call.offset[1];
-    level->updateWidth = call.size[0];
-    level->updateHeight = call.size[1];
-    const int face = TextureFaceOf(call.target);
-    if (!UploadSubImage(context, object, face, call.number)) {
-        LevelChanged(context, object, face, call.number);
-    }
+    PartChanged(context, object, level, call);
 }
 
 void APIENTRY ExecTexSubImage1D(GLenum target, GLint level, GLint xoffset, GLsizei width, GLenum format, GLenum type,
@@ -336,7 +341,6 @@ static void CopyToLevel(GLContext* context, TextureObject* object, const Texture
         TransferFramebufferToImage(context, &span);
         UnlockBuffers(context, mask);
     }
-    LevelChanged(context, object, TextureFaceOf(call.target), call.number);
 }
 
 static void CopyTexImage(const TextureCall& call, GLenum internalFormat, GLint x, GLint y, GLint border) {
@@ -355,14 +359,16 @@ static void CopyTexImage(const TextureCall& call, GLenum internalFormat, GLint x
     if (AllocCalledLevel(context, object, call, PlainFormat(internalFormat), border)) {
         TextureCall whole = call;
         std::fill_n(whole.offset, call.dimension, -border);
-        CopyToLevel(context, object, object->faces[TextureFaceOf(call.target)][call.number], whole, x, y);
+        const int face = TextureFaceOf(call.target);
+        CopyToLevel(context, object, object->faces[face][call.number], whole, x, y);
+        LevelChanged(context, object, face, call.number);
     }
 }
 
 static void CopyTexSubImage(const TextureCall& call, GLint x, GLint y) {
     GLContext* context = BeginCopy();
     TextureObject* object;
-    const TextureLevel* level = context ? CheckSubImage(context, call, &object) : nullptr;
+    TextureLevel* level = context ? CheckSubImage(context, call, &object) : nullptr;
     if (!level) {
         return;
     }
@@ -370,6 +376,7 @@ static void CopyTexSubImage(const TextureCall& call, GLint x, GLint y) {
         return SetGLError(GL_INVALID_OPERATION);
     }
     CopyToLevel(context, object, *level, call, x, y);
+    PartChanged(context, object, level, call);
 }
 
 void APIENTRY ExecCopyTexImage1D(GLenum target, GLint level, GLenum internalformat, GLint x, GLint y, GLsizei width,
