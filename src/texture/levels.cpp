@@ -55,6 +55,7 @@ bool AllocTexLevel(GLContext* context, TextureObject* object, TextureLevel* leve
             }
             level->data = static_cast<uint8_t*>(data);
             level->storageSize = int32_t(size);
+            object->evictedInVain = 0;
         }
     }
     level->width = width;

@@ -111,8 +111,20 @@ static bool IsCurrent(const GLContext* context, const TextureObject* object) {
     return std::find(current, current + MaxTextureUnits, object) != current + MaxTextureUnits;
 }
 
-// Waits for the context's commands and frees what only they kept; gives up as many of the oldest textures as asked for,
-// though none that another context draws with or that a unit needs now. Answers their number.
+// Not when another context draws with a texture, or a unit needs it now.
+static bool MayLeave(const GLContext* context, const TextureObject* object) {
+    return object && !(object->users & ~context->textures.userBit) && !IsCurrent(context, object);
+}
+
+static int CountThoseWhoMayLeave(const GLContext* context) {
+    const std::lock_guard guard(Guard);
+    int count = 0;
+    ForEachSurfaces([&](const TextureSurfaces* surfaces) { count += MayLeave(context, surfaces->object); });
+    return count;
+}
+
+// Waits for the context's commands and frees what only they kept; gives up as many of the oldest textures as asked for.
+// Answers their number.
 static int MakeRoom(GLContext* context, int count) {
     context->procs.finishEngine(context);
     const std::lock_guard guard(Guard);
@@ -122,7 +134,7 @@ static int MakeRoom(GLContext* context, int count) {
         TextureObject* object = surfaces->object;
         if (!object) {
             RemoveUser(surfaces, bit);
-        } else if (evicted < count && !(object->users & ~bit) && !IsCurrent(context, object)) {
+        } else if (evicted < count && MayLeave(context, object)) {
             object->users = 0;
             GiveUp(object);
             ++evicted;
@@ -181,6 +193,22 @@ static HRESULT Place(GLContext* context, TextureObject* object, bool mayCreate) 
     return mayCreate ? CreateSurfaces(context, object) : DDERR_NOTFOUND;
 }
 
+// Where all that could leave did so in vain, nobody leaves again until there are more.
+static bool PlaceInsteadOfOthers(GLContext* context, TextureObject* object) {
+    const int others = CountThoseWhoMayLeave(context);
+    if (others <= object->evictedInVain) {
+        return false;
+    }
+    while (MakeRoom(context, EvictedAtOnce) == EvictedAtOnce) {
+        const HRESULT result = Place(context, object, true);
+        if (result != DDERR_OUTOFVIDEOMEMORY) {
+            return result == DD_OK;
+        }
+    }
+    object->evictedInVain = others;
+    return false;
+}
+
 bool PlaceTexture(GLContext* context, TextureObject* object) {
     object->checkedFrame = FrameCounter;
     if (Place(context, object, false) == DD_OK) {
@@ -192,11 +220,8 @@ bool PlaceTexture(GLContext* context, TextureObject* object) {
     if (!HasSurfaceForm(object)) {
         return false;
     }
-    HRESULT result = Place(context, object, true);
-    while (result == DDERR_OUTOFVIDEOMEMORY && MakeRoom(context, EvictedAtOnce) == EvictedAtOnce) {
-        result = Place(context, object, true);
-    }
-    return result == DD_OK;
+    const HRESULT result = Place(context, object, true);
+    return result == DD_OK || (result == DDERR_OUTOFVIDEOMEMORY && PlaceInsteadOfOthers(context, object));
 }
 
 // Surfaces are lost together with the window's, which a swap finds out: that they are there is checked once a frame.

@@ -80,6 +80,7 @@ struct TextureObject : NamedObject {
     uint32_t users;             // the contexts whose commands may name them, by their bits
     uint32_t checkedFrame;      // when it was last made sure of that they are there
     bool resident;              // it has surfaces
+    int32_t evictedInVain;      // how many others once left texture memory, and it found no room all the same
     int32_t placedLevels;       // those that its surfaces hold, from the first on
     uint32_t placements;        // counts the times that it got surfaces: the chip's addresses are new
     float maxLevelF;

@@ -175,6 +175,36 @@ TEST_P(TextureMemory, MakesRoomForTheNext) {
     EXPECT_EQ(TextureSurfaces().size(), 1u);
 }
 
+// One that is too large for the card is found out once; the others stay.
+TEST_P(TextureMemory, KeepsTheOthersWhenOneIsTooLarge) {
+    DrawTextures(1, 3, [](int name) {
+        Prepare();
+        SetImage(16, 16, 0, name);
+        Draw();
+    });
+    const char* const create = "IDirectDraw::CreateSurface";
+    const auto drawTooLarge = [&](int) {
+        Sim::Fail(create, 0, -1, DDERR_OUTOFVIDEOMEMORY);
+        EXPECT_EQ(Draw().At(32, 32), Texel(16, 16, 4));
+        Sim::StopFailing(create);
+    };
+    const auto draw = [](int name) { EXPECT_EQ(Draw().At(32, 32), Texel(8, 8, name)); };
+    glBindTexture(GL_TEXTURE_2D, 4);
+    Prepare();
+    SetImage(32, 32, 0, 4);
+    DrawTextures(4, 1, drawTooLarge);
+    EXPECT_TRUE(TextureSurfaces().empty());
+    for (int frame = 0; frame < 3; ++frame) {
+        DrawTextures(1, 3, draw);
+        DrawTextures(4, 1, drawTooLarge);
+        EXPECT_EQ(TextureSurfaces().size(), 3u);
+    }
+    SetImage(16, 16, 0, 4);  // smaller now
+    Sim::Fail(create, 0, 1, DDERR_OUTOFVIDEOMEMORY);
+    Draw();
+    EXPECT_TRUE(TextureSurfaces().empty());
+}
+
 // Whatever fails on the way into texture memory, the picture is there, and nothing else stays.
 TEST_P(TextureMemory, CanDoWithout) {
     glTexParameteri(GL_TEXTURE_2D, GL_TEXTURE_MIN_FILTER, GL_NEAREST_MIPMAP_NEAREST);
@@ -271,6 +301,20 @@ TEST_P(TextureMemory, FollowsEachChange) {
         load();
         EXPECT_EQ(updated, contents()) << std::hex << c.format;
     }
+}
+
+TEST_P(TextureMemory, FollowsCopiesFromTheWindow) {
+    SetImage(256, 256);
+    const Picture picture = Draw();
+    const int surfaces = Sim::CallCount("IDirectDraw::CreateSurface");
+    glCopyTexSubImage2D(GL_TEXTURE_2D, 0, 100, 50, 8, 16, 20, 10);
+    glFinish();
+    EXPECT_LE(Sim::CallCount("IDirectDraw::CreateSurface"), surfaces + 1);  // where texels wait
+    std::vector<uint32_t> texels = Image(256, 256);
+    for (int i = 0; i < 200; ++i) {
+        texels[size_t((50 + i / 20) * 256 + 100 + i % 20)] = 0xFF000000 | picture.At(8 + i % 20, 16 + i / 20);
+    }
+    ExpectImage(texels);
 }
 
 TEST_P(TextureMemory, TakesChangesFromTheEngine) {
