@@ -27,7 +27,7 @@ StageArgument ColorArgument1024(uint32_t code) {
                                       StageSource::Primary, StageSource::Secondary, StageSource::Previous,
                                       StageSource::Texture0};
     if (code < 8) {
-        return {Source(code == 4 ? StageSource::One : code == 5 ? StageSource::Zero : StageSource::Half), false, false};
+        return {Source(code == 4 ? StageSource::One : code == 5 ? StageSource::Zero : StageSource::Half)};
     }
     const uint32_t group = code / 4;
     if (group > 7) {
@@ -35,7 +35,7 @@ StageArgument ColorArgument1024(uint32_t code) {
         return Zero;
     }
     const uint8_t source = group >= 6 ? Source(StageSource::Texture0, group - 6) : Source(Groups[group]);
-    return {source, (code & 2) != 0, (code & 1) != 0};
+    return {source, code & 2 ? Channels::Alpha : Channels::Own, (code & 1) != 0};
 }
 
 StageArgument AlphaArgument1024(uint32_t code) {
@@ -47,26 +47,33 @@ StageArgument AlphaArgument1024(uint32_t code) {
         return Zero;
     }
     const uint8_t source = group >= 6 ? Source(StageSource::Texture0, group - 6) : Source(Groups[group]);
-    return {source, true, (code & 1) != 0};
+    return {source, Channels::Alpha, (code & 1) != 0};
 }
 
 // The fields stand from the top down, `width` bits each.
 template <class Argument> StageFormula DecodeFormula1024(uint32_t word, int width, Argument argument) {
     const auto field = [&](int index) { return argument(Bits(word, 32 - width * (index + 1), width)); };
     StageFormula formula{field(0), field(1), field(2), field(3), One};
-    formula.subtract = (word & 3) == 1;
-    formula.dot = (word & 3) == 3;
+    formula.operation = (word & 3) == 1   ? StageOperation::Subtract
+                        : (word & 3) == 3 ? StageOperation::Dot
+                                          : StageOperation::Add;
     formula.scale = word & 0x10 ? 2 : word & 8 ? 1 : 0;
-    formula.writes = true;
+    formula.writes = formula.clamps = true;
+    formula.target = Source(StageSource::Previous);
     return formula;
 }
 
-// ---- Family 2048: A x B, or A x B + C x D
+// ---- Family 2048: A x B + C x D, A x B - C x D, or C or D as A says
 
 StageArgument Argument2048(uint32_t code, bool inverted, bool alphaPart) {
-    StageArgument argument{Source(StageSource::Zero), alphaPart || (code & 0x20), inverted};
+    // A part may take the other one's channels.
+    const Channels channels =
+        ((code & 0x20) != 0) == alphaPart ? alphaPart ? Channels::Blue : Channels::Own : Channels::Alpha;
+    StageArgument argument{Source(StageSource::Zero), channels, inverted};
     code &= 0x1F;
-    if (code == 3) {
+    if (code == 1) {
+        argument.source = Source(StageSource::Scratch);
+    } else if (code == 3) {
         argument.source = Source(StageSource::Primary);
     } else if (code == 5) {
         argument.source = Source(StageSource::Previous);
@@ -80,8 +87,16 @@ StageArgument Argument2048(uint32_t code, bool inverted, bool alphaPart) {
     return argument;
 }
 
+uint8_t DecodeTarget(uint32_t code) {
+    if (code && code != 3 && code < 4) {
+        Fault("unknown target " + Hex(code) + " of a combiner stage");
+    }
+    return code >= 4 ? Source(StageSource::Texture0, code - 4)
+                     : Source(code == 3 ? StageSource::Scratch : StageSource::Previous);
+}
+
 StageFormula DecodeFormula2048(uint32_t operation, uint32_t sources, bool alphaPart) {
-    constexpr uint32_t Dot = 0xCC000000, Known = Dot | 0x11117701;
+    constexpr uint32_t Dot = 0xCC000000, Known = Dot | 0x111177E1;
     if (operation & ~Known) {
         Fault("unknown combiner operation " + Hex(operation));
     }
@@ -90,18 +105,24 @@ StageFormula DecodeFormula2048(uint32_t operation, uint32_t sources, bool alphaP
     const auto argument = [&](int shift, int inversion) {
         return Argument2048(Bits(sources, shift, 6), Bit(operation, inversion), alphaPart && !dot);
     };
-    StageFormula formula{argument(25, 28), Zero, argument(16, 24), Zero, Zero};
-    if (Bit(operation, 14)) {
-        formula.d = argument(8, 20);
-        formula.e = argument(0, 16);
-    }
-    formula.dot = dot;
-    if (dot) {
-        std::swap(formula.b, formula.c);
-    }
+    StageFormula formula{argument(25, 28), Zero, argument(16, 24), argument(8, 20), argument(0, 16)};
+    formula.target = DecodeTarget(Bits(operation, 5, 3));
+    formula.writes = Bit(operation, 8);
+    formula.clamps = Bit(operation, 0);
     formula.minusHalf = Bit(operation, 12);
     formula.scale = Bit(operation, 10) ? 2 : Bit(operation, 9) ? 1 : 0;
-    formula.writes = Bit(operation, 0);
+    switch (const uint32_t code = Bits(sources, 22, 3)) {
+        case 0: formula.d = formula.e = Zero; break;
+        case 2: formula.operation = StageOperation::IfNotNegative; break;
+        case 3: break;
+        case 4: formula.operation = StageOperation::SubtractLast; break;
+        case 5: formula.operation = StageOperation::IfWhite; break;
+        default: Fault("unknown formula " + Hex(code) + " of a combiner stage");
+    }
+    if (dot) {
+        formula.operation = StageOperation::Dot;
+        std::swap(formula.b, formula.c);
+    }
     return formula;
 }
 
@@ -109,21 +130,33 @@ StageFormula DecodeFormula2048(uint32_t operation, uint32_t sources, bool alphaP
 
 using Pair = __m128i;
 
+// Colours of a run in which stages keep more than bytes.
+using Register = int16_t[RunLimit][4];
+
 // The colours behind each source: one for each pixel, or one for all.
 struct Colors {
     const Color* first;
     bool single;
+    Register* kept = nullptr;  // in place of the others, once a stage has written there
 };
 
-Pair Value(const Colors* colors, const StageArgument& argument, int pixel) {
-    const Colors& source = colors[argument.source];
+Pair Load(const Colors& source, int pixel) {
+    if (source.kept) {
+        return _mm_load_si128(reinterpret_cast<const Pair*>((*source.kept)[pixel]));
+    }
     uint32_t word;
     memcpy(&word, source.first, sizeof word);
     const Pair bytes = source.single ? _mm_set1_epi32(static_cast<int>(word))
                                      : _mm_loadl_epi64(reinterpret_cast<const Pair*>(source.first[pixel]));
-    Pair value = _mm_unpacklo_epi8(bytes, _mm_setzero_si128());
-    if (argument.alpha) {
+    return _mm_unpacklo_epi8(bytes, _mm_setzero_si128());
+}
+
+Pair Value(const Colors* colors, const StageArgument& argument, int pixel) {
+    Pair value = Load(colors[argument.source], pixel);
+    if (argument.channels == Channels::Alpha) {
         value = _mm_shufflehi_epi16(_mm_shufflelo_epi16(value, 0xFF), 0xFF);
+    } else if (argument.channels == Channels::Blue) {
+        value = _mm_shufflehi_epi16(_mm_shufflelo_epi16(value, 0), 0);
     }
     return argument.inverted ? _mm_xor_si128(value, _mm_set1_epi16(255)) : value;
 }
@@ -146,31 +179,63 @@ Pair DotProduct(Pair a, Pair b) {
     return _mm_set_epi16(second, second, second, second, first, first, first, first);
 }
 
-Pair RunFormula(const StageFormula& formula, const Colors* colors, int pixel) {
-    const Pair a = Value(colors, formula.a, pixel), b = Value(colors, formula.b, pixel);
-    Pair result;
-    if (formula.dot) {
-        result = DotProduct(a, b);
-    } else {
-        const Pair c = Value(colors, formula.c, pixel), most = _mm_set1_epi16(255);
-        result = formula.subtract ? _mm_sub_epi16(Multiply(a, c), Multiply(b, c))
-                                  : Multiply(_mm_min_epi16(_mm_add_epi16(a, b), most), c);
-        result = _mm_add_epi16(result, Multiply(Value(colors, formula.d, pixel), Value(colors, formula.e, pixel)));
-        result = _mm_sub_epi16(result, _mm_set1_epi16(formula.minusHalf ? 128 : 0));
-    }
-    return _mm_slli_epi16(result, formula.scale);
+Pair Choose(Pair condition, Pair first, Pair second) {
+    return _mm_or_si128(_mm_and_si128(condition, first), _mm_andnot_si128(condition, second));
 }
 
-// The colours may be those that the stage reads as the previous ones.
-void RunStage(const Combiner::Stage& stage, const Colors* colors, int count, Color* out) {
-    const Pair alpha = _mm_set_epi16(-1, 0, 0, 0, -1, 0, 0, 0);
+Pair Calculate(const StageFormula& formula, const Colors* colors, int pixel) {
+    const auto value = [&](const StageArgument& argument) { return Value(colors, argument, pixel); };
+    const auto last = [&] { return Multiply(value(formula.d), value(formula.e)); };
+    const Pair a = value(formula.a);
+    switch (formula.operation) {
+        case StageOperation::Add: {
+            const Pair sum = _mm_min_epi16(_mm_add_epi16(a, value(formula.b)), _mm_set1_epi16(255));
+            return _mm_add_epi16(Multiply(sum, value(formula.c)), last());
+        }
+        case StageOperation::Subtract: {
+            const Pair c = value(formula.c);
+            return _mm_add_epi16(_mm_sub_epi16(Multiply(a, c), Multiply(value(formula.b), c)), last());
+        }
+        case StageOperation::SubtractLast: return _mm_sub_epi16(Multiply(a, value(formula.c)), last());
+        case StageOperation::IfNotNegative:
+            return Choose(_mm_cmpgt_epi16(a, _mm_set1_epi16(-1)), value(formula.d), value(formula.e));
+        case StageOperation::IfWhite:
+            return Choose(_mm_cmpgt_epi16(a, _mm_set1_epi16(127)), value(formula.d), value(formula.e));
+        default: return DotProduct(a, value(formula.b));
+    }
+}
+
+Pair RunFormula(const StageFormula& formula, const Colors* colors, int pixel) {
+    const Pair centred = _mm_sub_epi16(Calculate(formula, colors, pixel), _mm_set1_epi16(formula.minusHalf ? 128 : 0));
+    const Pair result = _mm_slli_epi16(centred, formula.scale);
+    return formula.clamps ? _mm_max_epi16(_mm_min_epi16(result, _mm_set1_epi16(255)), _mm_setzero_si128()) : result;
+}
+
+void RunStage(const Combiner::Stage& stage, Colors* colors, Register* registers, int count) {
+    for (const StageFormula* part : {&stage.color, &stage.alpha}) {
+        Colors& target = colors[part->target];
+        if (part->writes && !target.kept) {
+            Register* kept = &registers[part->target - Source(StageSource::Previous)];
+            for (int i = 0; i < count; i += 2) {
+                _mm_store_si128(reinterpret_cast<Pair*>((*kept)[i]), Load(target, i));
+            }
+            target.kept = kept;
+        }
+    }
+    const Pair alpha = _mm_set_epi16(-1, 0, 0, 0, -1, 0, 0, 0), color = _mm_xor_si128(alpha, _mm_set1_epi16(-1));
+    const auto store = [&](const StageFormula& formula, int pixel, Pair channels, Pair value) {
+        auto* place = reinterpret_cast<Pair*>((*colors[formula.target].kept)[pixel]);
+        _mm_store_si128(place, Choose(channels, value, _mm_load_si128(place)));
+    };
     for (int i = 0; i < count; i += 2) {
-        auto* place = reinterpret_cast<Pair*>(out[i]);
-        const Pair old = _mm_unpacklo_epi8(_mm_loadl_epi64(place), _mm_setzero_si128());
-        const Pair forColor = stage.color.writes ? RunFormula(stage.color, colors, i) : old;
-        const Pair forAlpha = stage.alpha.writes ? RunFormula(stage.alpha, colors, i) : old;
-        const Pair result = _mm_or_si128(_mm_andnot_si128(alpha, forColor), _mm_and_si128(alpha, forAlpha));
-        _mm_storel_epi64(place, _mm_packus_epi16(result, result));
+        const Pair forColor = stage.color.writes ? RunFormula(stage.color, colors, i) : color;
+        const Pair forAlpha = stage.alpha.writes ? RunFormula(stage.alpha, colors, i) : alpha;
+        if (stage.color.writes) {
+            store(stage.color, i, color, forColor);
+        }
+        if (stage.alpha.writes) {
+            store(stage.alpha, i, alpha, forAlpha);
+        }
     }
 }
 
@@ -210,21 +275,25 @@ Combiner DecodeCombiner(int chipFamily) {
 
 void Combine(const Combiner& combiner, Run& run) {
     const Color zero = {0, 0, 0, 0}, half = {128, 128, 128, 128}, one = {255, 255, 255, 255};
-    Color previous[RunLimit], constants[8];
+    Color constants[8];
     memcpy(constants, combiner.constants, sizeof constants);
-    memcpy(previous, run.color, static_cast<size_t>(run.count) * 4);
-    Colors colors[StageSourceCount] = {{&zero, true},      {&half, true},          {&one, true},
-                                       {run.color, false}, {run.secondary, false}, {previous, false}};
-    for (int i = 0; i < 4; ++i) {
+    alignas(16) Register registers[2 + TextureUnits];  // of Previous and those behind it
+    Colors colors[StageSourceCount] = {{&zero, true},          {&half, true},      {&one, true}, {run.color, false},
+                                       {run.secondary, false}, {run.color, false}, {&zero, true}};
+    for (int i = 0; i < TextureUnits; ++i) {
         colors[Source(StageSource::Texture0) + i] = {run.texels[i], false};
     }
     for (int i = 0; i < 8; ++i) {
         colors[Source(StageSource::Constant0) + i] = {&constants[i], true};
     }
     for (int s = 0; s < combiner.stageCount; ++s) {
-        RunStage(combiner.stages[s], colors, run.count, previous);
+        RunStage(combiner.stages[s], colors, registers, run.count);
     }
-    memcpy(run.color, previous, static_cast<size_t>(run.count) * 4);
+    const Colors& result = colors[Source(StageSource::Previous)];
+    for (int i = 0; result.kept && i < run.count; i += 2) {
+        const Pair pixels = Load(result, i);
+        _mm_storel_epi64(reinterpret_cast<Pair*>(run.color[i]), _mm_packus_epi16(pixels, pixels));
+    }
 }
 
 }  // namespace Card

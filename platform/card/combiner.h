@@ -8,21 +8,43 @@
 namespace Card {
 
 // Where an argument of a stage comes from. `Texture0` and `Constant0` begin rows of four and eight.
-enum class StageSource : uint8_t { Zero, Half, One, Primary, Secondary, Previous, Texture0, Constant0 = Texture0 + 4 };
+enum class StageSource : uint8_t {
+    Zero,
+    Half,
+    One,
+    Primary,
+    Secondary,
+    Previous,
+    Scratch,
+    Texture0,
+    Constant0 = Texture0 + 4
+};
 constexpr int StageSourceCount = static_cast<int>(StageSource::Constant0) + 8;
+
+enum class Channels : uint8_t { Own, Alpha, Blue };  // the same for all, but for the first
 
 struct StageArgument {
     uint8_t source;  // a StageSource, or one of its row
-    bool alpha, inverted;
+    Channels channels;
+    bool inverted;
 };
 
-// (a + b) x c + d x e, where the sum in brackets ends at 1, or a - b; or the dot product of a and b, centred at one
-// half.
+enum class StageOperation : uint8_t {
+    Add,            // (a + b) x c + d x e, where the sum in brackets ends at 1
+    Subtract,       // (a - b) x c + d x e
+    SubtractLast,   // a x c - d x e
+    Dot,            // of a and b, centred at one half
+    IfNotNegative,  // a >= 0: d, else e
+    IfWhite,        // a > 1/2: d, else e
+};
+
 struct StageFormula {
     StageArgument a, b, c, d, e;
-    bool subtract, dot, minusHalf;
+    StageOperation operation;
+    bool minusHalf;
     int scale;  // 0, 1 or 2: once, twice, four times
-    bool writes;
+    bool writes, clamps;
+    uint8_t target;  // Previous, Scratch or a texture, which later stages read; the last two keep numbers below 0
 };
 
 struct Combiner {

@@ -67,7 +67,7 @@ int LevelSize(int size, int level) {
 }
 
 // The image must lie in a live surface, in the kind of memory that the unit was told of, and have its rows. Images with
-// three dimensions lie in surfaces as they like, and so do small masks.
+// three dimensions lie in surfaces as they like. Surfaces with rows of 4096 bytes may be memory that programs part.
 bool FindImage(const TextureUnit& unit, uint32_t address, bool inAgp, int level, TextureUnit::Image* image) {
     const int block = BlockSize(unit.format);
     const auto columns = static_cast<uint32_t>((LevelSize(unit.size[0], level) + block - 1) / block);
@@ -77,7 +77,8 @@ bool FindImage(const TextureUnit& unit, uint32_t address, bool inAgp, int level,
     const VideoMemory::Surface* surface =
         bytes <= ~0u ? VideoMemory::Find(address, static_cast<uint32_t>(bytes)) : nullptr;
     const bool hasRows =
-        surface && (unit.volume || unit.masks || rows == 1 || image->pitch == static_cast<uint32_t>(surface->pitch));
+        surface && (unit.volume || rows == 1 || image->pitch == static_cast<uint32_t>(surface->pitch) ||
+                    (surface->pitch == 4096 && surface->pitch % static_cast<int>(image->pitch) == 0));
     if (!hasRows || inAgp != (address >= VideoMemory::AgpChipAddress)) {
         Fault("texture of " + std::to_string(bytes) + " bytes at " + Hex(address) + " with a pitch of " +
               std::to_string(image->pitch) + " is no live surface in " + (inAgp ? "AGP memory" : "video memory"));

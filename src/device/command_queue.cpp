@@ -263,6 +263,7 @@ void ReleaseCommandQueue(GLContext* context) {
     ReleaseTexelStaging(&context->device.staging);
     ReleaseTexelStaging(&context->device.bitmaps);
     ReleaseTexelStaging(&context->hw.emulationTextures.ring);
+    ReleaseTexelStaging(&context->hw.emulationTextures.ramp);
     FreeAgpBuffers(device.agp);
     CloseSharedQueueBlock(context);
     free(device.queue.allocation);

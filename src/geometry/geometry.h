@@ -60,6 +60,7 @@ void TexGenObjectLinearST(GLContext*, int unit, Vertex*);
 void TexGenSphereMapST(GLContext*, int unit, Vertex*);
 void TexCoordCopy(GLContext*, int unit, Vertex*);
 void TexCoordAllUnits(GLContext*, Vertex*);
+void TexCoordAllUnitsCompared(GLContext*, Vertex*);  // and for the chip's comparison of depths
 
 // Takes new vertices from the program's coordinates to the window. Answers the outcodes that any of them has.
 uint32_t TransformRun(GLContext* context, Vertex* vertices, int count);

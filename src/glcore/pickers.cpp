@@ -62,7 +62,8 @@ static TexGenProc FindTexGenProc(const GLContext* context, int unit) {
 
 void PickTexGenProcs(GLContext* context) {
     GeometryProcs& procs = context->geometry.procs;
-    bool anyWork = false;
+    const bool comparesDepth = context->hw.emulation == Emulation::DepthComparison;
+    bool anyWork = comparesDepth;
     for (int unit = 0; unit < context->textures.activeCount; ++unit) {
         procs.texGen[unit] = FindTexGenProc(context, unit);
         if (procs.texGen[unit] == TexCoordCopy && context->matrices.texture[unit].top->matrix.type == MATRIX_IDENTITY) {
@@ -71,7 +72,7 @@ void PickTexGenProcs(GLContext* context) {
             anyWork = true;
         }
     }
-    procs.texCoords = TexCoordAllUnits;
+    procs.texCoords = comparesDepth ? TexCoordAllUnitsCompared : TexCoordAllUnits;
 
     NeedMasks& needs = context->geometry.needs;
     const bool hadNeeds = needs.front != 0;

@@ -1,9 +1,10 @@
-// What the chip lacks and draws through a texture of the driver's own. There is room for one at a time, so that it
-// follows the class of primitives that is drawn.
+// What the chip lacks and draws through a texture of the driver's own. There is room for one at a time, so that
+// patterns follow the class of primitives that is drawn.
 #include "device/device.h"
 #include "glcore/glcore.h"
 #include "hwback/hwback.h"
 #include "hwback/validators.h"
+#include "texture/texture.h"
 
 static bool FillsVisibleFaces(const GLContext* context) {
     const PolygonState& polygon = context->state.polygon;
@@ -40,10 +41,26 @@ static bool LeavesRoom(const GLContext* context) {
            !context->buffers.drawable->supersampled.surface && context->applicationId != AppConformTest;
 }
 
+// One unit's depths can be compared, while another one is free.
+static bool FindShadowUnit(GLContext* context) {
+    const TextureObjects& textures = context->textures;
+    int found = 0;
+    for (int unit = 0; unit < textures.activeCount; ++unit) {
+        if (ComparesDepth(textures.current[unit])) {
+            context->hw.shadowUnit = unit;
+            ++found;
+        }
+    }
+    return found == 1 && ChipFamily == 2048 && textures.activeCount < MaxTextureUnits &&
+           !(context->state.enable.bits & EnableVertexProgram);
+}
+
 void ChooseEmulationTexture(GLContext* context) {
     HwState& hw = context->hw;
     const Emulation former = hw.emulation;
-    hw.emulation = LeavesRoom(context) ? NeededBy(context, ClassOfMode(context->geometry.mode)) : Emulation::None;
+    hw.emulation = FindShadowUnit(context) ? Emulation::DepthComparison
+                   : LeavesRoom(context)   ? NeededBy(context, ClassOfMode(context->geometry.mode))
+                                           : Emulation::None;
     if (hw.emulation != Emulation::None && !FindEmulationImage(context)) {
         hw.emulation = Emulation::None;
     }

@@ -1,5 +1,5 @@
-// Textures of the driver's own, through which the chip stipples lines and polygons and rounds points. Each is written
-// when it is needed, to a place in a ring: commands that wait may still read the former ones.
+// Textures of the driver's own, through which the chip stipples lines and polygons, rounds points and compares depths.
+// Each pattern is written when it is needed, to a place in a ring: commands that wait may still read the former ones.
 #include <ddraw.h>
 
 #include <algorithm>
@@ -43,14 +43,27 @@ static void WritePolygonPattern(const GLContext* context, uint8_t* texels) {
     }
 }
 
+// All numbers of 16 bits, as the depths of a texture lie there: the row is the high byte, in the colours, and the
+// column the low one, in alpha.
+static void WriteRamp(const GLContext*, uint8_t* texels) {
+    auto* out = reinterpret_cast<uint32_t*>(texels);
+    for (uint32_t y = 0; y < 256; ++y) {
+        for (uint32_t x = 0; x < 256; ++x) {
+            *out++ = x << 24 | y * 0x010101;
+        }
+    }
+}
+
 static constexpr struct {
     EmulationImage image;
     void (*write)(const GLContext*, uint8_t* texels);
+    TexelStaging EmulationTextures::*memory = &EmulationTextures::ring;
 } Contents[EmulationCount] = {
     {},
     {{.layout = TEXEL_ARGB8888, .pitch = 64, .width = 16, .height = 16}, WriteDisc},
     {{.layout = TEXEL_ARGB1555, .pitch = 32, .width = 16, .height = 1}, WriteLinePattern},
     {{.layout = TEXEL_ARGB1555, .pitch = 64, .width = 32, .height = 32}, WritePolygonPattern},
+    {{.layout = TEXEL_ARGB8888, .pitch = 1024, .width = 256, .height = 256}, WriteRamp, &EmulationTextures::ramp},
 };
 
 void ForgetEmulationImage(GLContext* context, Emulation emulation) {
@@ -59,23 +72,25 @@ void ForgetEmulationImage(GLContext* context, Emulation emulation) {
 }
 
 const EmulationImage* FindEmulationImage(GLContext* context) {
-    auto& [ring, images] = context->hw.emulationTextures;
-    if (ring.memory.surface && ring.memory.surface->IsLost() != DD_OK) {
+    EmulationTextures& textures = context->hw.emulationTextures;
+    const auto& content = Contents[int(context->hw.emulation)];
+    TexelStaging& memory = textures.*content.memory;
+    const auto forgetAll = [&textures] { std::fill_n(textures.images, EmulationCount, EmulationImage{}); };
+    if (memory.memory.surface && memory.memory.surface->IsLost() != DD_OK) {
         context->procs.finishEngine(context);
-        std::fill_n(images, EmulationCount, EmulationImage{});
+        forgetAll();
     }
-    EmulationImage& image = images[int(context->hw.emulation)];
+    EmulationImage& image = textures.images[int(context->hw.emulation)];
     if (image.chipAddress) {
         return &image;
     }
-    const auto& content = Contents[int(context->hw.emulation)];
     const uint32_t bytes = content.image.pitch * content.image.height;
-    const StagedTexels staged = StageTexels(context, &ring, bytes, RingSize, false);
+    const StagedTexels staged = StageTexels(context, &memory, bytes, std::max(bytes, RingSize), false);
     if (!staged.texels) {
         return nullptr;
     }
-    if (ring.used == bytes) {  // it began anew, over the other textures
-        std::fill_n(images, EmulationCount, EmulationImage{});
+    if (memory.used == bytes) {  // it began anew, over the other textures
+        forgetAll();
     }
     content.write(context, staged.texels);
     image = content.image;

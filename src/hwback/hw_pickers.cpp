@@ -23,13 +23,13 @@ HwVertexContent HwContentOf(const GLContext* context) {
     return enables & EnableColorSum ? ContentTwoColors : ContentColor;
 }
 
-// Some unit has a third coordinate, or an emulation follows units that have formats of their own.
+// Some unit has a third coordinate.
 static bool NeedsGeneralLayout(const GLContext* context) {
     return ChipFamily == 2048 && AnyUnitOfKind(context, ThreeCoordinateKinds);
 }
 
 static int SetsOf(const GLContext* context, bool extra) {
-    return std::min(context->textures.activeCount + (extra ? 1 : 0), 3);
+    return std::min(CoordinateSets(context) + (extra ? 1 : 0), 3);
 }
 
 template <class Proc> static Proc TakeUp(GLContext* context, PrimClass primClass, const HwEmitter<Proc>& emitter) {

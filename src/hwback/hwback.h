@@ -67,6 +67,15 @@ inline bool AnyUnitOfKind(const GLContext* context, uint32_t kinds) {
     return context->textures.kinds & kinds * 0x11111111;
 }
 
+// The kind of a unit's coordinates. The unit behind those in use is an emulation's; depths are compared with an r that
+// is divided as the shadow's own coordinates are.
+inline uint32_t KindOf(const GLContext* context, int unit) {
+    const uint32_t kinds = context->textures.kinds;
+    return unit < context->textures.activeCount                  ? kinds >> 4 * unit & 15
+           : context->hw.emulation == Emulation::DepthComparison ? kinds >> 4 * context->hw.shadowUnit & 15
+                                                                 : uint32_t(KindPlane);
+}
+
 // The sets of texture coordinates that vertices bring: those of the units in use, and an emulation's.
 inline int CoordinateSets(const GLContext* context) {
     return context->textures.activeCount + (context->hw.emulation != Emulation::None ? 1 : 0);

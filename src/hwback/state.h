@@ -88,11 +88,15 @@ struct LightRegs {
 
 using QuadProc = void (*)(GLContext*, Vertex*, Vertex*, Vertex*, Vertex*);
 
-// What the chip draws through a texture of the driver's own, while the application uses none.
-enum class Emulation : uint8_t { None, SmoothPoints, LineStipple, PolygonStipple };
-constexpr int EmulationCount = 4;
+// What the chip draws through a texture of the driver's own, on the unit behind those in use.
+enum class Emulation : uint8_t { None, SmoothPoints, LineStipple, PolygonStipple, DepthComparison };
+constexpr int EmulationCount = 5;
+// Those that run evenly over the window. They want it for themselves: the application uses no texture.
+constexpr bool IsPattern(Emulation emulation) {
+    return emulation != Emulation::None && emulation != Emulation::DepthComparison;
+}
 
-// Such a texture, as the first texture unit is told of it.
+// Such a texture, as its unit is told of it.
 struct EmulationImage {
     uint32_t chipAddress;  // 0 while it has to be written; a byte offset in video memory
     uint32_t layout;       // TexelCode
@@ -100,7 +104,7 @@ struct EmulationImage {
 };
 
 struct EmulationTextures {
-    TexelStaging ring;
+    TexelStaging ring, ramp;  // of patterns; of what depths are compared with
     EmulationImage images[EmulationCount];
 };
 
@@ -135,6 +139,7 @@ struct HwState {
     bool seeThrough;            // drawn as the stereo display tool asks, not as the application does
     bool directAllowed;         // glVertex may write into the chip's vertex data
     Emulation emulation;        // for the class of primitives that is drawn
+    int32_t shadowUnit;         // whose texture a depth comparison is for
     bool emulationFollowsMode;  // another class may need another one
     EmulationTextures emulationTextures;
 

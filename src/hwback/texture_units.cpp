@@ -22,7 +22,11 @@ static bool IsMipmapFilter(GLenum filter) {
     return filter != GL_NEAREST && filter != GL_LINEAR;
 }
 
-static uint32_t FilterBits(const GLContext* context, const TextureParams& params) {
+static uint32_t FilterBits(const GLContext* context, const TextureObject* object) {
+    const TextureParams& params = object->params;
+    if (ComparesDepth(object)) {  // single depths: nothing between them means anything
+        return IsMipmapFilter(params.minFilter) ? uint32_t(TEX_NEAREST_LEVEL) : 0u;
+    }
     const bool oneLevel = context->applicationId == AppConformTest;
     const uint32_t betweenLevels = oneLevel ? TEX_NEAREST_LEVEL : TEX_LINEAR_LEVELS;
     const uint32_t magnification = params.magFilter == GL_LINEAR ? TEX_LINEAR_MAGNIFIED : 0u;
@@ -97,7 +101,8 @@ static uint32_t SizeWord(int width, int height, int depth) {
     return layers | uint32_t(width) << 12 | uint32_t(height);
 }
 
-static uint32_t KindBits(uint32_t kind) {
+static uint32_t KindBits(const GLContext* context, int unit) {
+    const uint32_t kind = KindOf(context, unit);
     return ChipFamily < 2048       ? 0u
            : kind & KindVolume     ? uint32_t(TEX_VOLUME)
            : kind & KindProjective ? uint32_t(TEX_PROJECTIVE)
@@ -118,35 +123,40 @@ static void SetUpUnit(GLContext* context, int unit, uint32_t bits) {
     const uint32_t inAgp = SetImages(context, unit, object, images);
     SetUnitWord(context, unit, TEX_CONTROL,
                 HwTexelCode(level) | WrapBits(params.wrapS) | WrapBits(wrapT) << 1 | uint32_t(levels - 1) << 8 |
-                    KindBits(context->textures.kinds >> 4 * unit & 15) | bits,
+                    KindBits(context, unit) | bits,
                 TEX_DIRTY_CONTROL);
-    SetUnitWord(context, unit, TEX_FILTER, FilterBits(context, params) | bias | inAgp, TEX_DIRTY_FILTER);
+    SetUnitWord(context, unit, TEX_FILTER, FilterBits(context, object) | bias | inAgp, TEX_DIRTY_FILTER);
     SetUnitWord(context, unit, TEX_SIZE,
                 SizeWord(level.innerWidth, level.innerHeight, object->dimension == 3 ? level.innerDepth : 1),
                 TEX_DIRTY_SIZE);
-    SetUnitWord(context, unit, TEX_BORDER,
-                PackColorRGBA(BorderTexel(object, TextureBaseFormat(context, object)).data()), TEX_DIRTY_BORDER);
+    const GLenum borderFormat = ComparesDepth(object) ? GL_INTENSITY : TextureBaseFormat(context, object);
+    SetUnitWord(context, unit, TEX_BORDER, PackColorRGBA(BorderTexel(object, borderFormat).data()), TEX_DIRTY_BORDER);
     context->hw.built[REG_ENABLE1] |= bias ? ENABLE1_LEVEL_BIAS : 0u;
 }
 
 // ---- Emulation -----------------------------------------------------------------------------------------------------
 
-// The first unit has it to itself.
 static void SetUpEmulation(GLContext* context, const EmulationImage& image) {
+    const int unit = context->textures.activeCount;
     const uint32_t noStage = ChipFamily == 1024 ? 4 : 0;
-    SetUnitWord(context, 0, TEX_CONTROL, image.layout | TEX_REPEAT_S * 3 | noStage, TEX_DIRTY_CONTROL);
-    SetUnitWord(context, 0, TEX_FILTER, 0, TEX_DIRTY_FILTER);
-    SetUnitWord(context, 0, TEX_SIZE, SizeWord(int(image.width), int(image.height), 1), TEX_DIRTY_SIZE);
-    SetUnitWord(context, 0, TEX_BORDER, 0, TEX_DIRTY_BORDER);
-    SetUnitWord(context, 0, TEX_ADDRESS, image.chipAddress, TEX_DIRTY_IMAGES);
-    SetUnitWord(context, 0, TEX_PITCH, EncodeTexturePitch(image.pitch) << 16, TEX_DIRTY_IMAGES);
+    const uint32_t control = IsPattern(context->hw.emulation)
+                                 ? TEX_REPEAT_S * 3 | noStage
+                                 : TEX_REPEAT_S | TEX_EDGE_S << 1 | KindBits(context, unit);
+    SetUnitWord(context, unit, TEX_CONTROL, image.layout | control, TEX_DIRTY_CONTROL);
+    SetUnitWord(context, unit, TEX_FILTER, 0, TEX_DIRTY_FILTER);
+    SetUnitWord(context, unit, TEX_SIZE, SizeWord(int(image.width), int(image.height), 1), TEX_DIRTY_SIZE);
+    SetUnitWord(context, unit, TEX_BORDER, 0, TEX_DIRTY_BORDER);
+    SetUnitWord(context, unit, TEX_ADDRESS, image.chipAddress, TEX_DIRTY_IMAGES);
+    SetUnitWord(context, unit, TEX_PITCH, EncodeTexturePitch(image.pitch) << 16, TEX_DIRTY_IMAGES);
 }
 
 // ---- All units -----------------------------------------------------------------------------------------------------
 
-static void SetEnables(GLContext* context, int units, bool masks, bool combines) {
+// A pattern masks what is drawn; the combiner knows nothing of it.
+static void SetEnables(GLContext* context, int units, Emulation emulation, bool combines) {
     RegisterImage& image = context->hw.built;
-    const uint32_t total = uint32_t(units + masks);
+    const uint32_t total = uint32_t(units + (emulation != Emulation::None));
+    const bool masks = IsPattern(emulation);
     image[REG_ENABLE0] &= ~uint32_t(ENABLE0_TEXTURE | ENABLE0_TEXTURE_PLAIN | ENABLE0_TEXTURE_UNITS);
     image[REG_ENABLE1] &= ~uint32_t(ENABLE1_COMBINERS | ENABLE1_MASK_UNITS);
     image[REG_ENABLE0] |= total ? ENABLE0_TEXTURE | total << 12 | (masks ? 0u : uint32_t(ENABLE0_TEXTURE_PLAIN)) : 0u;
@@ -178,19 +188,20 @@ void ValidateHwTextures(GLContext* context) {
     if (emulation) {
         SetUpEmulation(context, *emulation);
     }
-    SetEnables(context, units, emulation, hw.stageCount);
+    SetEnables(context, units, emulation ? hw.emulation : Emulation::None, hw.stageCount);
 }
 
 // ---- Texture memory ------------------------------------------------------------------------------------------------
 
-// A border has no place in the chip's images, and a least level none in its words. Of a depth the chip sees the leading
-// bits as a colour, and compares nothing with it.
-static bool ChipSamples(const TextureObject* object) {
+// A border has no place in the chip's images, and a least level none in its words. Of a depth that isn't compared the
+// chip sees the leading bits, as a colour.
+static bool ChipSamples(const GLContext* context, const TextureObject* object) {
     const TextureParams& params = object->params;
     const TextureLevel& level = object->faces[0][params.baseLevel];
-    const bool asColor =
-        level.baseFormat != GL_DEPTH_COMPONENT || (params.depthTextureMode == GL_LUMINANCE && !ComparesDepth(object));
-    return !level.border && asColor && !(IsMipmapFilter(params.minFilter) && params.minLod > 0);
+    const bool readable = level.baseFormat != GL_DEPTH_COMPONENT ||
+                          (ComparesDepth(object) ? context->hw.emulation == Emulation::DepthComparison
+                                                 : params.depthTextureMode == GL_LUMINANCE);
+    return !level.border && readable && !(IsMipmapFilter(params.minFilter) && params.minLod > 0);
 }
 
 static bool MakeResident(GLContext* context, TextureObject* object) {
@@ -207,7 +218,8 @@ static bool MakeResident(GLContext* context, TextureObject* object) {
 bool PlaceTextures(GLContext* context) {
     TextureObject* const* first = context->textures.current;
     TextureObject* const* end = first + context->textures.activeCount;
-    if (!ChipCombines(context) || !std::all_of(first, end, ChipSamples)) {
+    if (!ChipCombines(context) ||
+        !std::all_of(first, end, [context](const TextureObject* object) { return ChipSamples(context, object); })) {
         return false;
     }
     if (std::all_of(first, end, [context](TextureObject* object) { return MakeResident(context, object); })) {

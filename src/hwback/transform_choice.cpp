@@ -29,7 +29,7 @@ static void ExamineTexCoords(GLContext* context) {
     HwState& hw = context->hw;
     uint32_t& kinds = context->textures.kinds;
     const uint32_t former = kinds;
-    hw.vertexStageOn = false;
+    hw.vertexStageOn = hw.emulation == Emulation::DepthComparison;
     hw.vertexStageNeeds = VertexTexCoords;
     const int units = context->textures.activeCount;
     const bool allProjective = context->appPatchFlags & PatchAllProjective && (ChipFamily == 1024 || units == 1);
@@ -94,7 +94,7 @@ bool NeedSoftwareTnl(GLContext* context) {
     const bool litByVertex = context->hw.materialsInside && enable.bits & EnableLighting;
     return Chosen.disableTnL || litByVertex || TexturesNeedDriver(context) || ClipPlanesNeedDriver(context) ||
            state.polygon.frontMode != state.polygon.backMode || fourComponentVertices || testSuite ||
-           context->hw.emulation != Emulation::None || (ApplicationId == AppAfxWindow && state.line.width > 1) ||
+           IsPattern(context->hw.emulation) || (ApplicationId == AppAfxWindow && state.line.width > 1) ||
            largePrimitives || program || state.fog.coordinateSource == GL_FOG_COORDINATE ||
            FrontBufferNeedsDriver(context);
 }

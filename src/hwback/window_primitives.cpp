@@ -222,8 +222,7 @@ void ChooseWindowTriangle(GLContext* context) {
 
 bool TakesVerticesAsTheyAre(const GLContext* context, PrimClass primClass) {
     const HwState& hw = context->hw;
-    if (hw.fallback[int(PrimPoints) + primClass] || hw.emulation != Emulation::None ||
-        HasMode(context, RMF_FRONT_BUFFER)) {
+    if (hw.fallback[int(PrimPoints) + primClass] || IsPattern(hw.emulation) || HasMode(context, RMF_FRONT_BUFFER)) {
         return false;
     }
     if (primClass != ClassTriangles) {

@@ -11,11 +11,6 @@ inline uint32_t* Copy(uint32_t* out, const void* words, int count) {
     return out + count;
 }
 
-// The kind of a unit's coordinates; the one behind those in use is an emulation's.
-inline uint32_t KindOf(const GLContext* context, int unit) {
-    return unit == context->textures.activeCount ? uint32_t(KindPlane) : context->textures.kinds >> 4 * unit & 15;
-}
-
 // ---- Primitives ----------------------------------------------------------------------------------------------------
 
 template <class Layout, class... Vertices> inline void Emit(GLContext* context, Vertices... vertices) {

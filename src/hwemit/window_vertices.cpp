@@ -35,7 +35,7 @@ template <bool Specular, bool Fog, int Sets> struct PlainLayout {
     }
 };
 
-// The coordinates of an emulation run evenly over the window: nothing is divided by w.
+// The coordinates of a pattern run evenly over the window: nothing is divided by w.
 template <bool Specular, bool Fog, int> struct EmulationLayout {
     static uint32_t* Write(const GLContext* context, uint32_t* out, const Vertex* vertex) {
         out = WriteColors<Specular, Fog>(WritePlace(context, out, vertex, 1), vertex);
@@ -87,7 +87,7 @@ static constexpr EmitterRow EmulationRows[4] = ROWS_FOR(EmulationLayout, 1);
 
 static const EmitterRow& FindRow(const GLContext* context, int contents) {
     const int sets = CoordinateSets(context);
-    if (context->hw.emulation != Emulation::None) {
+    if (IsPattern(context->hw.emulation)) {
         return EmulationRows[contents];
     }
     if (ChipFamily == 2048 && AnyUnitOfKind(context, ThreeCoordinateKinds)) {
