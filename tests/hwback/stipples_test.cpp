@@ -151,6 +151,22 @@ TEST(StippleCoordinates, RunAlongLines) {
     EXPECT_EQ(words[7 + 6], 0);
 }
 
+// Which the newer chips stipple themselves.
+TEST(StippleRegister, HasThePatternAndItsFactor) {
+    UseChip(TransformingChips[2]);
+    Sim::SetDriverValue("GL_Disable_TnL", 1);
+    TestWindow window({.client = {0, 0, 64, 64}});
+    for (int factor : {1, 2}) {
+        glClear(GL_COLOR_BUFFER_BIT);
+        StippleLines(factor, 0x00FF);
+        glBegin(GL_LINES);
+        glVertex2f(-1, 0.015625f), glVertex2f(-1 + 0.5f * float(factor), 0.015625f);
+        glEnd();
+        EXPECT_EQ(DrawnPicture().Count(0xFFFFFF), 8 * factor);
+        EXPECT_EQ(Sim::Register(0x8B38), 0x00FF8000u + uint32_t(factor - 1));
+    }
+}
+
 TEST(StippleCoordinates, RunOverTheWindow) {
     const std::vector<float> words = LastVertices([] {
         StipplePolygons(1);

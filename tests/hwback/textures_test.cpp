@@ -342,6 +342,79 @@ TEST_P(HwTextures, ShowDepthsAndCompareThem) {
     }
 }
 
+// Beside state that the chip and the driver share out in ways of their own.
+class TexturesAmongOthers : public HwTextures {
+protected:
+    // Draws by the chip or by the processor, as it comes, and by the processor.
+    void ExpectSamePicture() const {
+        DrawQuad();
+        const Picture picture = DrawnPicture();
+        glDrawBuffer(GL_FRONT_AND_BACK);
+        DrawQuad();
+        const Picture byProcessor = DrawnPicture();
+        glDrawBuffer(GL_BACK);
+        for (size_t i = 0; i < picture.pixels.size(); ++i) {
+            ASSERT_LE(Distance(picture.pixels[i], byProcessor.pixels[i]), 3) << i;
+        }
+    }
+};
+constexpr Chip Transformed = {"Transformed", 11, 0x40, false};
+INSTANTIATE_TEST_SUITE_P(, TexturesAmongOthers,
+                         testing::Values(Transformed, TransformingChips[0], TransformingChips[2]),
+                         [](const auto& info) { return std::string(info.param.name); });
+
+TEST_P(TexturesAmongOthers, TwoAreStippled) {
+    for (GLenum unit : {GL_TEXTURE1, GL_TEXTURE0}) {
+        activate(unit);
+        SetImage(8, GL_RGB8);
+        glEnable(GL_TEXTURE_2D);
+    }
+    GLubyte pattern[128];
+    for (int i = 0; i < 128; ++i) {
+        pattern[i] = GLubyte(i * 5 + 1);
+    }
+    glPolygonStipple(pattern);
+    for (int i = 0; i < 2; ++i) {
+        glEnable(GL_POLYGON_STIPPLE);
+        ExpectSamePicture();
+        EXPECT_GT(DrawnPicture().Count(0), 16);
+        glDisable(GL_POLYGON_STIPPLE);
+        EXPECT_LE(Difference(), 3);  // by the chip again
+    }
+}
+
+TEST_P(TexturesAmongOthers, LieBehindOutlines) {
+    SetImage(8);
+    glEnable(GL_DEPTH_TEST);
+    glDepthFunc(GL_LEQUAL);
+    glPolygonOffset(1, 1);
+    const auto draw = [] {
+        glBegin(GL_TRIANGLES);
+        for (const auto& [x, y] : {std::pair{-0.9375f, -0.9375f}, {0.8125f, -0.9375f}, {-0.9375f, 0.8125f}}) {
+            glTexCoord2f(x, y);
+            glVertex3f(x, y, 0.5f * x + 0.3f * y);
+        }
+        glEnd();
+    };
+    for (int frame = 0; frame < 3; ++frame) {
+        glClear(GL_COLOR_BUFFER_BIT | GL_DEPTH_BUFFER_BIT);
+        glEnable(GL_POLYGON_OFFSET_FILL);
+        glEnable(GL_TEXTURE_2D);
+        draw();
+        glDisable(GL_POLYGON_OFFSET_FILL);
+        glDisable(GL_TEXTURE_2D);
+        glPolygonMode(GL_FRONT_AND_BACK, GL_LINE);
+        draw();
+        glPolygonMode(GL_FRONT_AND_BACK, GL_FILL);
+        const Picture picture = DrawnPicture();
+        for (int i = 1; i < 14; ++i) {
+            EXPECT_EQ(picture.At(i, 0), 0xFFFFFFu) << frame << " " << i;
+            EXPECT_EQ(picture.At(0, i), 0xFFFFFFu) << frame << " " << i;
+        }
+        EXPECT_NE(picture.At(4, 4), 0xFFFFFFu);
+    }
+}
+
 // How vertices with texture coordinates lie in the stream.
 class TexturedVertices : public testing::Test {
 protected:

@@ -192,9 +192,10 @@ TEST_P(TextureCalls, BindInsideAPrimitive) {
     glVertex2i(-1, -1);
     glVertex2i(3, -1);
     glBindTexture(GL_TEXTURE_2D, 1);
+    ExtensionProc<PFNGLCOPYCOLORTABLEEXTPROC>("glCopyColorTableEXT")(GL_TEXTURE_2D, GL_RGBA, 0, 0, 16);  // refused
     glVertex2i(-1, 3);
     glEnd();
-    EXPECT_EQ(glGetError(), GLenum(GL_NO_ERROR));
+    EXPECT_EQ(glGetError(), GLenum(GL_INVALID_OPERATION));
     EXPECT_EQ(DrawnPicture().Count(0xFF0000), 64 * 64);
     EXPECT_EQ(Draw().Count(0x00FF00), 64 * 64);
 }

@@ -96,6 +96,37 @@ TEST_P(TextureMemory, HoldsTheLevelsThatFitTogether) {
     EXPECT_EQ(TextureSurfaces().size(), 2u);
 }
 
+// And they look the same by the processor, which takes them from elsewhere.
+TEST_P(TextureMemory, HoldsTexelsAsTheChipReadsThem) {
+    const uint32_t entry = 0x40302010;
+    std::vector<uint32_t> palette(16);
+    palette[5] = entry;
+    ExtensionProc<PFNGLCOLORTABLEEXTPROC>("glColorTableEXT")(GL_TEXTURE_2D, GL_RGBA, 16, GL_RGBA, GL_UNSIGNED_BYTE,
+                                                             palette.data());
+    const struct {
+        GLint layout;
+        GLenum format, type;
+        uint32_t texel, stored;
+    } rows[] = {
+        {GL_RGBA8, GL_RGBA, GL_UNSIGNED_BYTE, entry, 0x40102030},
+        {GL_RGB8, GL_RGBA, GL_UNSIGNED_BYTE, entry, 0xFF102030},
+        {GL_LUMINANCE8, GL_LUMINANCE, GL_UNSIGNED_BYTE, 0x80, 0xFF808080},
+        {GL_LUMINANCE8_ALPHA8, GL_LUMINANCE_ALPHA, GL_UNSIGNED_BYTE, 0x4080, 0x40808080},
+        {GL_DEPTH_COMPONENT16, GL_DEPTH_COMPONENT, GL_UNSIGNED_SHORT, 0x1234, 0x34121212},
+        {GL_COLOR_INDEX8_EXT, GL_COLOR_INDEX, GL_UNSIGNED_BYTE, 5, 0x40102030},
+        {GL_RGB, GL_RGB, GL_UNSIGNED_BYTE, 0xFF, 0x7C00},
+    };
+    for (const auto& row : rows) {
+        glTexImage2D(GL_TEXTURE_2D, 0, row.layout, 1, 1, 0, row.format, row.type, &row.texel);
+        const uint32_t pixel = Draw().At(32, 32);
+        const SurfaceInfo surface = TextureSurfaces().back();
+        EXPECT_EQ(Sim::SurfacePixel(surface, 0, 0) & (surface.bytesPerPixel == 2 ? 0x7FFF : ~0u), row.stored);
+        glDrawBuffer(GL_FRONT_AND_BACK);
+        EXPECT_LE(Distance(pixel, Draw().At(32, 32)), 1) << std::hex << row.layout;
+        glDrawBuffer(GL_BACK);
+    }
+}
+
 TEST_P(TextureMemory, HoldsCubesAndSolids) {
     const auto image3D = ExtensionProc<PFNGLTEXIMAGE3DPROC>("glTexImage3DEXT");
     glTexParameteri(GL_TEXTURE_3D, GL_TEXTURE_MIN_FILTER, GL_NEAREST);
@@ -342,6 +373,31 @@ TEST_P(TextureMemory, TakesChangesFromTheEngine) {
     EXPECT_EQ(words[5], (Newer() ? 48u : 52u) << 16);
     EXPECT_EQ(words[8], 1u << 16 | (Newer() ? 16 : 12));
     EXPECT_EQ(words[11], Newer() ? 0x62100010u : 0x168F0000u);
+}
+
+// The older chips take them from memory of 1 MB, from its start again when it is full.
+TEST_P(TextureMemory, WaitsWhereChangesWaitInTurn) {
+    if (Newer()) {
+        return;
+    }
+    SetImage(64, 64);
+    Draw();
+    std::vector<uint32_t> sources;
+    Sim::ClearStream();
+    for (int i = 0; i < 65; ++i) {
+        glTexSubImage2D(GL_TEXTURE_2D, 0, 0, 0, 64, 64, GL_BGRA, GL_UNSIGNED_BYTE, Image(64, 64, i).data());
+    }
+    EXPECT_EQ(Draw().At(32, 32), Texel(32, 32, 64));
+    const std::vector<uint32_t> words = Sim::Stream();
+    for (size_t i = 0; i + 3 < words.size(); ++i) {
+        if (words[i] == 0x968A0001) {
+            sources.push_back(words[i + 2] | words[i + 3] >> 16 << 22);
+        }
+    }
+    ASSERT_EQ(sources.size(), 65u);
+    for (uint32_t i = 0; i < 65; ++i) {
+        EXPECT_EQ(sources[i], sources[0] + i % 64 * 0x4000);
+    }
 }
 
 TEST_P(TextureMemory, GeneratesSmallerLevels) {
