@@ -64,6 +64,19 @@ void BufferColor(const GLContext* context, const float (*colors)[4], float out[4
     }
 }
 
+void SecondaryColor(const GLContext* context, const float (*colors)[4], float out[3]) {
+    for (int i = 0; i < 3; ++i) {
+        out[i] = colors[2][i] * context->colorScales.toBuffer[i];
+    }
+}
+
+void AddSecondary(const GLContext* context, const float secondary[3], float color[4]) {
+    const SwColorBuffer& buffer = context->buffers.front;
+    for (int i = 0; i < 3 && HasMode(context, RMF_COLOR_SUM); ++i) {
+        color[i] = std::min(color[i] + secondary[i], buffer.max[i]);
+    }
+}
+
 float FogFactorOf(GLContext* context, const Vertex* vertex) {
     return vertex->flags & VertexFog ? vertex->fog : context->geometry.procs.fogFactor(context, vertex);
 }
@@ -76,10 +89,11 @@ void FillCornerValues(GLContext* context, const Vertex* vertex, const float (*co
     switch (FindFogMethod(context)) {
         case FogMethod::None: break;
         case FogMethod::Vertices: BlendBufferFog(context, corner.values.color, FogFactorOf(context, vertex)); break;
-        case FogMethod::Factors: corner.values.fog[0] = FogFactorOf(context, vertex); break;
-        case FogMethod::Distances: corner.values.fog[0] = FogDistance(context, vertex); break;
+        case FogMethod::Factors: corner.values.fog = FogFactorOf(context, vertex); break;
+        case FogMethod::Distances: corner.values.fog = FogDistance(context, vertex); break;
     }
     if (HasMode(context, RMF_TEXTURE)) {
+        SecondaryColor(context, colors, corner.values.secondary);
         const float weight = HasMode(context, RMF_PERSPECTIVE) ? vertex->inverseW : 1;
         for (int unit = 0; unit < context->textures.activeCount; ++unit) {
             for (int i = 0; i < 4; ++i) {

@@ -28,5 +28,9 @@ inline uint32_t ClampDepth(int64_t z) {
 // Brings a vertex's colours (Vertex::colors) into the units of the colour buffer.
 void BufferColor(const GLContext* context, const float (*colors)[4], float out[4]);
 
+// The secondary colour alone, and its way onto a textured fragment where the state has one.
+void SecondaryColor(const GLContext* context, const float (*colors)[4], float out[3]);
+void AddSecondary(const GLContext* context, const float secondary[3], float color[4]);
+
 // Points the span at the depth and stencil of its first fragment, as far as they are tested.
 void AddressSpan(GLContext* context, int x, int y);

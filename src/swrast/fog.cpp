@@ -75,8 +75,8 @@ void ApplyFog(GLContext* context, Fragment* fragment, float eyeDistance) {
 template <bool Masked, bool Nicest> static bool Fog(GLContext* context) {
     SpanState& span = context->raster.span;
     const FogState& fog = context->state.fog;
-    float value = span.start.fog[0];
-    for (int i = 0; i < span.length; ++i, value += span.step.fog[0]) {
+    float value = span.start.fog;
+    for (int i = 0; i < span.length; ++i, value += span.step.fog) {
         if (!Masked || IsLive(span, i)) {
             const float factor = Nicest ? DistanceFactor(fog, value) : ClampFactor(value);
             BlendBufferFog(context, span.fragmentColors[i], factor);

@@ -8,9 +8,9 @@ static inline void ColorPoint(GLContext* context, const Vertex* vertex, bool tex
     if (textured) {
         constexpr float lod[MaxTextureUnits] = {1, 1, 1, 1};
         context->raster.procs.textureFragment(context, out, vertex->texCoord, lod);
-        for (int i = 0; i < 3 && HasMode(context, RMF_COLOR_SUM); ++i) {
-            out[i] += vertex->colors[2][i] * context->colorScales.toBuffer[i];
-        }
+        float secondary[3];
+        SecondaryColor(context, vertex->colors, secondary);
+        AddSecondary(context, secondary, out);
     }
     if (fogged) {
         BlendBufferFog(context, out, FogFactorOf(context, vertex));

@@ -116,9 +116,10 @@ bool SmoothFiller::DrawFringe(int x, int y) {
     std::copy_n(span.start.color, 4, fragment.color);
     if (HasMode(context, RMF_TEXTURE)) {
         context->raster.procs.textureFragment(context, fragment.color, span.start.texCoord, span.start.lod);
+        AddSecondary(context, span.start.secondary, fragment.color);
     }
     if (FindFogMethod(context) >= FogMethod::Factors) {
-        FogBufferColor(context, fragment.color, span.start.fog[0]);
+        FogBufferColor(context, fragment.color, span.start.fog);
     }
     CoverFragment(context, fragment.color, coverage.part);
     context->raster.procs.storeFragment(context->buffers.draw, &fragment);

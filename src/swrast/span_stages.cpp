@@ -1,4 +1,5 @@
 // The stages of spans that need no buffer but the colour column and the mask.
+#include "swrast/corners.h"
 #include "swrast/runs.h"
 #include "swrast/swrast.h"
 
@@ -58,8 +59,9 @@ template <bool Masked> static bool Texture(GLContext* context) {
     for (int i = 0; i < span.length; ++i) {
         if (!Masked || IsLive(span, i)) {
             textureFragment(context, span.fragmentColors[i], at.texCoord, at.lod);
+            AddSecondary(context, at.secondary, span.fragmentColors[i]);
         }
-        for (int quad = LodQuad; quad < SpanQuadCount; ++quad) {
+        for (int quad = FogQuad; quad < SpanQuadCount; ++quad) {
             QuadAt(at, quad) += QuadAt(span.step, quad);
         }
     }

@@ -78,7 +78,8 @@ struct BufferState {
 // What primitives interpolate beside depth, in groups of four floats that are worked on together.
 struct SpanValues {
     float color[4];                      // R, G, B, A in colour-buffer units; the index in the first
-    float fog[4];                        // the first: the fog factor, or the distance with a GL_NICEST hint
+    float fog;                           // the factor, or the distance with a GL_NICEST hint
+    float secondary[3];                  // R, G, B that come on top of textures
     float lod[MaxTextureUnits];          // the level-of-detail factor, times q
     float texCoord[MaxTextureUnits][4];  // s, t, r, q
 };

@@ -231,8 +231,15 @@ TEST_P(HwTextures, GetTheSecondaryColourLast) {
     for (const auto& c : cases) {
         glTexEnvi(GL_TEXTURE_ENV, GL_TEXTURE_ENV_MODE, c.mode);
         glColor3f(0.25f, 0.25f, 0.25f);
-        glRecti(-1, -1, 1, 1);
-        EXPECT_LE(Distance(DrawnPicture().At(8, 8), c.expected), 2) << c.mode;
+        for (GLenum buffer : {GL_BACK, GL_FRONT_AND_BACK}) {  // by the chip, by the processor
+            glDrawBuffer(buffer);
+            for (GLenum shading : {GL_SMOOTH, GL_FLAT}) {
+                glShadeModel(shading);
+                glClear(GL_COLOR_BUFFER_BIT);
+                glRecti(-1, -1, 1, 1);
+                EXPECT_LE(Distance(DrawnPicture().At(8, 8), c.expected), 2) << c.mode;
+            }
+        }
     }
 }
 
