@@ -184,10 +184,6 @@ void PickUnitTextures(GLContext* context) {
     textures.unitsUnchanged = textures.activeMask == formerMask;
 }
 
-static bool IsMipmapFilter(GLenum filter) {
-    return filter != GL_NEAREST && filter != GL_LINEAR;
-}
-
 static TextureFilter FindTextureFilter(GLenum filter) {
     switch (filter) {
         case GL_LINEAR: return FilterLinear;
@@ -237,6 +233,7 @@ void PickTextureProcs(GLContext* context) {
         raster.unitEnv[unit] =
             FindTextureEnvProc(context->state.texture.units[unit].env.mode, object->effectiveBaseFormat);
         raster.unitSample[unit] = object->sample;
+        raster.unitLodScale[unit] = std::exp2(2 * TextureLevelBias(context, unit));
         needsLod |= object->sample != SampleTextureOneFilter;
     }
     raster.lineLod = needsLod ? ComputeRhoLine : ZeroRhoLine;

@@ -18,10 +18,6 @@ static void SetUnitWord(GLContext* context, int unit, uint32_t offset, uint32_t 
 
 // ---- Filters and wrapping ------------------------------------------------------------------------------------------
 
-static bool IsMipmapFilter(GLenum filter) {
-    return filter != GL_NEAREST && filter != GL_LINEAR;
-}
-
 static uint32_t FilterBits(const GLContext* context, const TextureObject* object) {
     const TextureParams& params = object->params;
     if (ComparesDepth(object)) {  // single depths: nothing between them means anything
@@ -38,12 +34,6 @@ static uint32_t FilterBits(const GLContext* context, const TextureObject* object
         case GL_LINEAR_MIPMAP_LINEAR: return magnification | betweenLevels | TEX_LINEAR_TEXELS;
         default: return magnification;
     }
-}
-
-static uint32_t LevelBiasBits(const GLContext* context, const TextureParams& params, float unitBias) {
-    const float most = context->limits.lodBias;
-    const float bias = std::clamp(params.lodBias + unitBias, -most, most) + float(Chosen.textureLodBiasX10) * 0.1f;
-    return uint32_t(Truncate<int32_t>(bias * 32)) << 5 & TEX_LEVEL_BIAS;
 }
 
 static uint32_t WrapBits(GLenum mode) {
@@ -117,9 +107,7 @@ static void SetUpUnit(GLContext* context, int unit, uint32_t bits) {
     const TextureLevel& level = object->faces[0][params.baseLevel];
     const int levels = CountLevels(object), images = object->dimension == 6 ? TextureFaceCount : levels;
     const GLenum wrapT = object->dimension == 1 ? GL_REPEAT : params.wrapT;
-    const uint32_t bias = IsMipmapFilter(params.minFilter)
-                              ? LevelBiasBits(context, params, context->state.texture.units[unit].lodBias)
-                              : 0;
+    const uint32_t bias = uint32_t(Truncate<int32_t>(TextureLevelBias(context, unit) * 32)) << 5 & TEX_LEVEL_BIAS;
     const uint32_t inAgp = SetImages(context, unit, object, images);
     SetUnitWord(context, unit, TEX_CONTROL,
                 HwTexelCode(level) | WrapBits(params.wrapS) | WrapBits(wrapT) << 1 | uint32_t(levels - 1) << 8 |

@@ -171,6 +171,7 @@ struct RasterProcs {
 
     TextureSampler unitSample[MaxTextureUnits];
     TextureEnvProc unitEnv[MaxTextureUnits];
+    float unitLodScale[MaxTextureUnits];  // the bias of its levels, as a squared factor
     float (*lineLod)(GLContext*, int unit);
     float (*polygonLod)(GLContext*, int unit, const SpanSlopes&, float s, float t, float r, float q);
     void (*textureFragment)(GLContext*, float color[4], const float (*coords)[4], const float* lodFactors);

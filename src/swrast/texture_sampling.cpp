@@ -231,8 +231,8 @@ static float SquaredStep(const TextureObject* object, const float at[4], const f
 float ComputeRhoPolygon(GLContext* context, int unit, const SpanSlopes& slopes, float s, float t, float r, float q) {
     const TextureObject* object = context->textures.current[unit];
     const float at[4] = {s, t, r, q};
-    return std::max(SquaredStep(object, at, slopes.dx.texCoord[unit]),
-                    SquaredStep(object, at, slopes.dy.texCoord[unit]));
+    return context->raster.procs.unitLodScale[unit] * std::max(SquaredStep(object, at, slopes.dx.texCoord[unit]),
+                                                               SquaredStep(object, at, slopes.dy.texCoord[unit]));
 }
 
 // The same along the whole line.
@@ -240,5 +240,5 @@ float ComputeRhoLine(GLContext* context, int unit) {
     const Vertex *a = context->raster.line.first, *b = context->raster.line.second;
     const float dx = b->window[0] - a->window[0], dy = b->window[1] - a->window[1], length2 = dx * dx + dy * dy;
     const float way = SquaredWay(context->textures.current[unit], a->texCoord[unit], b->texCoord[unit]);
-    return length2 > 0 ? way / length2 : 0;
+    return length2 > 0 ? context->raster.procs.unitLodScale[unit] * way / length2 : 0;
 }

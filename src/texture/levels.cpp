@@ -125,6 +125,15 @@ GLenum TextureBaseFormat(const GLContext*, const TextureObject* object) {
     }
 }
 
+float TextureLevelBias(const GLContext* context, int unit) {
+    const TextureParams& params = context->textures.current[unit]->params;
+    if (!IsMipmapFilter(params.minFilter)) {
+        return 0;
+    }
+    const float bias = params.lodBias + context->state.texture.units[unit].lodBias, most = context->limits.lodBias;
+    return std::clamp(bias, -most, most) + float(Chosen.textureLodBiasX10) * 0.1f;
+}
+
 std::array<float, 4> BorderTexel(const TextureObject* object, GLenum baseFormat) {
     const auto [red, green, blue, alpha] = object->params.borderColor;
     switch (baseFormat) {

@@ -19,6 +19,12 @@ inline bool ComparesDepth(const TextureObject* object) {
            object->params.compareMode == GL_COMPARE_R_TO_TEXTURE && object->dimension < 3;
 }
 
+inline bool IsMipmapFilter(GLenum filter) {
+    return filter != GL_NEAREST && filter != GL_LINEAR;
+}
+// How many levels smaller a unit in use takes its texture than its size on the screen says.
+float TextureLevelBias(const GLContext* context, int unit);
+
 // The last of the levels that fit together from the base level on.
 int HighestTextureLevel(const TextureObject* object);
 

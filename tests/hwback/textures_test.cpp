@@ -302,6 +302,12 @@ TEST_P(HwTextures, BeginAtTheirBaseLevel) {
             }
         }
     }
+    const Picture former = DrawnPicture();
+    for (float bias : {1.0f, -1.0f}) {  // from another level on
+        glTexEnvf(GL_TEXTURE_FILTER_CONTROL, GL_TEXTURE_LOD_BIAS, bias);
+        EXPECT_LE(Difference(2), 2) << bias;
+        EXPECT_FALSE(DrawnPicture() == former);
+    }
 }
 
 // What the chip has no words for, and back.
