@@ -160,6 +160,25 @@ static bool AllocCalledLevel(GLContext* context, TextureObject* object, const Te
                          call.dimension > 2 ? call.size[2] : flat, border);
 }
 
+// Follows up a change of the called part.
+static void PartChanged(GLContext* context, TextureObject* object, TextureLevel* level, const TextureCall& call) {
+    level->updateX = level->border + call.offset[0];
+    level->updateY = level->border + call.offset[1];
+    level->updateWidth = call.size[0];
+    level->updateHeight = call.size[1];
+    const int face = TextureFaceOf(call.target);
+    if (!UploadSubImage(context, object, face, call.number)) {
+        LevelChanged(context, object, face, call.number);
+    }
+}
+
+// The whole of a level with its border, as a part.
+static TextureCall WholeOf(const TextureCall& call, GLint border) {
+    TextureCall whole = call;
+    std::fill_n(whole.offset, call.dimension, -border);
+    return whole;
+}
+
 static void TexImage(GLContext* context, const TextureCall& call, GLenum internalFormat, GLint border, GLenum format,
                      GLenum type, const void* pixels) {
     TakeUpPixelState(context);
@@ -171,21 +190,22 @@ static void TexImage(GLContext* context, const TextureCall& call, GLenum interna
     if (blocks && (border != 0 || (pixels && !IsS3TCSource(format, type)))) {
         return SetGLError(GL_INVALID_OPERATION);
     }
-    const TextureLevel& level = object->faces[TextureFaceOf(call.target)][call.number];
+    const int face = TextureFaceOf(call.target);
+    TextureLevel* level = &object->faces[face][call.number];
     if (!AllocCalledLevel(context, object, call, blocks ? blocks->format : PlainFormat(internalFormat), border)) {
-        pixels = nullptr;
+        return LevelChanged(context, object, face, call.number);
     }
     if (pixels && blocks) {
-        CompressLevel(context, level, format, type, pixels);
+        CompressLevel(context, *level, format, type, pixels);
     } else if (pixels) {
         PixelSpanInfo span;
         InitUnpackSpanInfo(context, &span, call.size[0], call.size[1], call.size[2], format, type, pixels);
-        DescribeTexLevel(&span.dst, object, level);
+        DescribeTexLevel(&span.dst, object, *level);
         ComputeSrcImageLayout(&span);
         ComputeDstImageLayout(&span);
         TransferImage(context, &span);
     }
-    LevelChanged(context, object, TextureFaceOf(call.target), call.number);
+    PartChanged(context, object, level, WholeOf(call, border));
 }
 
 void APIENTRY ExecTexImage1D(GLenum target, GLint level, GLint internalformat, GLsizei width, GLint border,
@@ -244,18 +264,6 @@ static void DescribeSubLevel(PixelSpanInfo* span, const TextureObject* object, c
     span->dst.skipPixels = level.border + call.offset[0] + clipped.skipPixels;
     span->dst.skipRows = level.border + call.offset[1] + clipped.skipRows;
     span->dst.skipImages = object->dimension == 3 ? level.border + call.offset[2] : 0;
-}
-
-// Follows up a change of the called part.
-static void PartChanged(GLContext* context, TextureObject* object, TextureLevel* level, const TextureCall& call) {
-    level->updateX = level->border + call.offset[0];
-    level->updateY = level->border + call.offset[1];
-    level->updateWidth = call.size[0];
-    level->updateHeight = call.size[1];
-    const int face = TextureFaceOf(call.target);
-    if (!UploadSubImage(context, object, face, call.number)) {
-        LevelChanged(context, object, face, call.number);
-    }
 }
 
 static void TexSubImage(GLContext* context, const TextureCall& call, GLenum format, GLenum type, const void* pixels) {
@@ -357,11 +365,10 @@ static void CopyTexImage(const TextureCall& call, GLenum internalFormat, GLint x
         return SetGLError(GL_INVALID_ENUM);
     }
     if (AllocCalledLevel(context, object, call, PlainFormat(internalFormat), border)) {
-        TextureCall whole = call;
-        std::fill_n(whole.offset, call.dimension, -border);
-        const int face = TextureFaceOf(call.target);
-        CopyToLevel(context, object, object->faces[face][call.number], whole, x, y);
-        LevelChanged(context, object, face, call.number);
+        TextureLevel* level = &object->faces[TextureFaceOf(call.target)][call.number];
+        const TextureCall whole = WholeOf(call, border);
+        CopyToLevel(context, object, *level, whole, x, y);
+        PartChanged(context, object, level, whole);
     }
 }
 

@@ -38,6 +38,10 @@ bool AllocTexLevel(GLContext* context, TextureObject* object, TextureLevel* leve
         }
         return false;
     }
+    if (level->data && level->requestedFormat == internalFormat && level->border == border && level->width == width &&
+        level->height == height && level->depth == depth) {
+        return true;  // only its texels change
+    }
     if (!object->isProxy) {
         InvalidateTexture(object);
         const BlockFormat* blocks = ChooseS3TCEncoder(internalFormat);

@@ -13,8 +13,8 @@ inline int FaceCount(const TextureObject* object) {
 
 // ---- Levels --------------------------------------------------------------------------------------------------------
 
-// Describes a level anew and gives it room for its texels. False: there is none to fill, because the target is a proxy
-// or because of an error, which is recorded.
+// Describes a level anew and gives it room for its texels. Where it has this form already, texture memory keeps the old
+// ones. False: there is none to fill, because the target is a proxy or because of an error, which is recorded.
 bool AllocTexLevel(GLContext* context, TextureObject* object, TextureLevel* level, int number, GLenum internalFormat,
                    int width, int height, int depth, int border);
 // A level's texels as one end of a transfer.

@@ -241,6 +241,7 @@ TEST_P(TextureMemory, CanDoWithout) {
     glTexParameteri(GL_TEXTURE_2D, GL_TEXTURE_MIN_FILTER, GL_NEAREST_MIPMAP_NEAREST);
     for (const char* function : {"IDirectDraw::CreateSurface", "IDirectDrawSurface::Lock", "IDirectDrawSurface::Unlock",
                                  "IDirectDrawSurface::GetAttachedSurface"}) {
+        SetImage(4, 4);  // so that it has to find a place again
         for (int level = 0; level < 5; ++level) {
             SetImage(16 >> level, 16 >> level, level, 1);
         }
@@ -260,8 +261,8 @@ TEST_P(TextureMemory, WaitsForAChangingDisplayMode) {
     Draw();
     ExpectImage(Image(16, 16));
     Sim::Fail("IDirectDraw::CreateSurface", 0, -1, DDERR_UNSUPPORTEDMODE);  // but not for ever
-    SetImage(16, 16, 0, 1);
-    EXPECT_EQ(Draw().At(32, 32), Texel(8, 8, 1));
+    SetImage(32, 32, 0, 1);
+    EXPECT_EQ(Draw().At(32, 32), Texel(16, 16, 1));
     EXPECT_TRUE(TextureSurfaces().empty());
     Sim::StopFailing("IDirectDraw::CreateSurface");
 }
@@ -346,6 +347,22 @@ TEST_P(TextureMemory, FollowsCopiesFromTheWindow) {
         texels[size_t((50 + i / 20) * 256 + 100 + i % 20)] = 0xFF000000 | picture.At(8 + i % 20, 16 + i / 20);
     }
     ExpectImage(texels);
+}
+
+// Many programs give the whole image anew for each frame.
+TEST_P(TextureMemory, KeepsThePlaceOfAnImageThatComesAgain) {
+    SetImage(64, 64);
+    Draw();
+    const int surfaces = Sim::CallCount("IDirectDraw::CreateSurface");
+    SetImage(64, 64, 0, 1);
+    EXPECT_EQ(Draw().At(32, 32), Texel(32, 32, 1));
+    ExpectImage(Image(64, 64, 1));
+    glCopyTexImage2D(GL_TEXTURE_2D, 0, GL_RGBA8, 0, 0, 64, 64, 0);
+    EXPECT_EQ(Draw().At(32, 32), Texel(32, 32, 1));
+    EXPECT_LE(Sim::CallCount("IDirectDraw::CreateSurface"), surfaces + 1);  // where texels wait
+    SetImage(32, 32, 0, 2);
+    EXPECT_EQ(Draw().At(32, 32), Texel(16, 16, 2));
+    ExpectImage(Image(32, 32, 2));
 }
 
 TEST_P(TextureMemory, TakesChangesFromTheEngine) {
@@ -465,9 +482,9 @@ TEST_P(TextureMemory, FillsAgpMemoryNext) {
     ExpectImage(Image(64, 64, 1));
     constexpr int GetAgpAddress = 18;
     Sim::SetEscapeAnswer(GetAgpAddress, 0);  // the chip can't find it there
-    SetImage(64, 64, 0, 2);
-    EXPECT_EQ(Draw().At(32, 32), Texel(32, 32, 2));
-    EXPECT_NE(TextureSurfaces().back().width, 64);
+    SetImage(32, 32, 0, 2);
+    EXPECT_EQ(Draw().At(32, 32), Texel(16, 16, 2));
+    EXPECT_NE(TextureSurfaces().back().width, 32);
     Sim::ClearEscapeAnswers();
     for (IDirectDrawSurface* surface : others) {
         surface->Release();
