@@ -171,6 +171,22 @@ TEST_P(ComparedShadows, FallOnOtherTextures) {
     EXPECT_LE(CountOthers(), Edges);  // without one
 }
 
+TEST_P(ComparedShadows, ComeBackAfterALoss) {
+    EXPECT_LE(CountOthers(), Edges);
+    Sim::ChangeScreenMode(1024, 768, Sim::ScreenFormat::Xrgb8888);
+    SwapBuffers(window.dc);
+    EXPECT_LE(CountOthers(), Edges);
+}
+
+// Without memory for what the chip compares them with.
+TEST_P(ComparedShadows, FallWithoutTheChip) {
+    Sim::Fail("IDirectDraw::CreateSurface", 0, -1);
+    const Picture picture = Draw();
+    Sim::StopFailing("IDirectDraw::CreateSurface");
+    glDrawBuffer(GL_FRONT_AND_BACK);
+    EXPECT_TRUE(picture == Draw());
+}
+
 TEST_P(ComparedShadows, HaveTheirWords) {
     glTexParameteri(GL_TEXTURE_2D, GL_TEXTURE_COMPARE_FUNC, GL_LEQUAL);
     Draw();
