@@ -89,6 +89,13 @@ protected:
         DrawScene();
         return DrawnPicture();
     }
+    static int CountOthers(const Picture& a, const Picture& b) {
+        int others = 0;
+        for (size_t i = 0; i < a.pixels.size(); ++i) {
+            others += Distance(a.pixels[i], b.pixels[i]) > 3;
+        }
+        return others;
+    }
     // How many pixels the chip draws unlike the processor; all of them when it leaves the scene to that one.
     static int CountOthers() {
         glFinish();
@@ -98,14 +105,8 @@ protected:
         glDrawBuffer(GL_FRONT_AND_BACK);
         const Picture byProcessor = Draw();
         glDrawBuffer(GL_BACK);
-        if (std::find(words.begin(), words.end(), RegisterWrite | PrimitiveSetup) == words.end()) {
-            return 128 * 128;
-        }
-        int others = 0;
-        for (size_t i = 0; i < byChip.pixels.size(); ++i) {
-            others += Distance(byChip.pixels[i], byProcessor.pixels[i]) > 3;
-        }
-        return others;
+        const bool drawn = std::find(words.begin(), words.end(), RegisterWrite | PrimitiveSetup) != words.end();
+        return drawn ? CountOthers(byChip, byProcessor) : 128 * 128;
     }
 
     TestWindow window{{.client = {0, 0, 128, 128}}};
@@ -169,6 +170,42 @@ TEST_P(ComparedShadows, FallOnOtherTextures) {
     }
     glBindTexture(GL_TEXTURE_2D, 1);
     EXPECT_LE(CountOthers(), Edges);  // without one
+}
+
+// Of which each vertex brings its r, or its r and q.
+TEST_P(ComparedShadows, FallOnArrays) {
+    glMatrixMode(GL_TEXTURE);
+    glLoadIdentity();
+    for (GLenum coordinate : {GL_TEXTURE_GEN_S, GL_TEXTURE_GEN_T, GL_TEXTURE_GEN_R, GL_TEXTURE_GEN_Q}) {
+        glDisable(coordinate);
+    }
+    glColor3f(1, 1, 1);
+    for (int size : {3, 4, 3}) {
+        std::vector<float> places, coordinates;
+        for (int i = 0; i < 300; ++i) {
+            const float x = float(i * 37 % 101) / 50 - 1, z = float(i * 53 % 89) / 44 - 1, q = 1 + float(i % 3);
+            places.insert(places.end(), {x, 0.1f * z, z});
+            const float at[] = {x / 2 + 0.5f, z / 2 + 0.5f, 0.8f + 0.1f * x, 1};
+            for (int c = 0; c < size; ++c) {
+                coordinates.push_back(size == 4 ? at[c] * q : at[c]);
+            }
+        }
+        glVertexPointer(3, GL_FLOAT, 0, places.data());
+        glTexCoordPointer(size, GL_FLOAT, 0, coordinates.data());
+        glEnableClientState(GL_VERTEX_ARRAY);
+        glEnableClientState(GL_TEXTURE_COORD_ARRAY);
+        const auto draw = [] {
+            glClear(GL_COLOR_BUFFER_BIT | GL_DEPTH_BUFFER_BIT);
+            glDrawArrays(GL_TRIANGLES, 0, 300);
+            return DrawnPicture();
+        };
+        const Picture byChip = draw();
+        glDrawBuffer(GL_FRONT_AND_BACK);
+        const Picture byProcessor = draw();
+        glDrawBuffer(GL_BACK);
+        EXPECT_LE(CountOthers(byChip, byProcessor), 200) << size;  // edges of 100 triangles
+        EXPECT_GT(byChip.Count(0xFFFFFF), 1000);
+    }
 }
 
 TEST_P(ComparedShadows, ComeBackAfterALoss) {
