@@ -134,10 +134,12 @@ struct Result {
     bool operator==(const Result&) const = default;
 };
 
+// Who makes the calls: the program, lists, both in turn, or the program while a list takes them up.
+enum Way { ByCalls, ByLists, ByEvenLists, ByOddLists, WhileCompiled };
+
 class Replay : public ChipTest {
 protected:
-    // `listed` says of each part of the calls whether a list makes them.
-    static Result Run(const Calls& calls, void (*set)(), const std::function<bool(int)>& listed, GLenum mode) {
+    static Result Run(const Calls& calls, void (*set)(), Way way, GLenum mode) {
         TestWindow window({.client = {0, 0, 64, 64}});
         const float curve[] = {-1, 0, 0, 1, 0.5f, 0}, elements[] = {0.5f, 0.5f, -0.5f, 0};
         glMap1f(GL_MAP1_VERTEX_3, 0, 1, 3, 2, curve);
@@ -158,6 +160,7 @@ protected:
                 calls[i]();
             }
         };
+        const auto listed = [way](int part) { return way == ByLists || way == (part & 1 ? ByOddLists : ByEvenLists); };
         for (int part = 0; part < parts; ++part) {
             if (listed(part)) {
                 glNewList(GLuint(part + 1), GL_COMPILE);
@@ -169,8 +172,14 @@ protected:
         std::vector<float> feedback(100000, -1);
         glFeedbackBuffer(GLsizei(feedback.size()), GL_3D_COLOR_TEXTURE, feedback.data());
         glRenderMode(mode);
+        if (way == WhileCompiled) {
+            glNewList(200, GL_COMPILE_AND_EXECUTE);
+        }
         for (int part = 0; part < parts; ++part) {
             listed(part) ? glCallList(GLuint(part + 1)) : make(part);
+        }
+        if (way == WhileCompiled) {
+            glEndList();
         }
         result.values.push_back(float(glGetError()));
         feedback.resize(size_t(std::max(glRenderMode(GL_RENDER), 0)));
@@ -191,14 +200,10 @@ TEST_P(Replay, IsWhatTheCallsDo) {
     for (const auto& state : States) {
         for (GLenum mode : {GL_RENDER, GL_RENDER, GL_FEEDBACK}) {
             const Calls calls = RandomCalls(++seed).Make();
-            const Result expected = Run(
-                calls, state.set, [](int) { return false; }, mode);
-            EXPECT_TRUE(Run(
-                            calls, state.set, [](int) { return true; }, mode) == expected)
-                << state.name << seed;
-            EXPECT_TRUE(Run(
-                            calls, state.set, [=](int part) { return (part + seed) & 1; }, mode) == expected)
-                << state.name << seed << ", in parts";
+            const Result expected = Run(calls, state.set, ByCalls, mode);
+            for (Way way : {ByLists, seed & 1 ? ByEvenLists : ByOddLists, WhileCompiled}) {
+                EXPECT_TRUE(Run(calls, state.set, way, mode) == expected) << state.name << seed << ", way " << way;
+            }
         }
     }
 }
