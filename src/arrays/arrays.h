@@ -32,9 +32,10 @@ struct PackedVertices {
     const uint32_t* first;
     uint8_t words;                       // of each
     uint8_t normal, color, texCoord[2];  // where in a vertex they lie; 0 where the current value counts
+    uint8_t floatColor;                  // the colour once more as four floats, if not 0
 };
 // Draws them in the open primitive. `alone` says that they are all of it. False, with nothing drawn, when the state
-// needs more than copies.
+// needs them one by one.
 bool DrawPackedVertices(GLContext* context, const PackedVertices& vertices, int count, bool alone);
 
 // ---- Life of a context ---------------------------------------------------------------------------------------------

@@ -76,9 +76,10 @@ void FillDirectBatch(GLContext* context, GLenum mode, const VertexWords& words, 
         done = mode == GL_TRIANGLES ? DrawLockedTriangles(context, words, elements) : 0;
     }
     while (done < elements.count && batch.form >= BatchForm::Direct) {
+        const int room = batch.cursor < batch.writeLimit ? int(batch.writeLimit - batch.cursor) : 0;
         int count = std::min(RunSize, elements.count - done);
-        if (batch.writeLimit - batch.cursor < count * vertexWords) {
-            count = std::max(int(batch.writeLimit - batch.cursor) / vertexWords, 1);
+        if (room < count * vertexWords) {
+            count = std::max(room / vertexWords, 1);
         }
         batch.cursor = WriteRun(words, elements, done, count, batch.cursor);
         batch.count += count;

@@ -33,10 +33,14 @@ void APIENTRY ExecArrayElement(GLint i) {
     EmitElement(context->arrays, uint32_t(i));
 }
 
+static bool GathersRecords(const GLContext* context) {
+    return context->geometry.batch.form == BatchForm::Records &&
+           DriverTransforms(context, ClassOfMode(context->geometry.mode));
+}
+
 // The records of vertices that the driver transforms take the arrays as they are. False when some array needs more.
 template <class Elements> static bool FillRecords(GLContext* context, const Elements& elements) {
-    const bool gathered = context->geometry.batch.form == BatchForm::Records;
-    if (!gathered || !DriverTransforms(context, ClassOfMode(context->geometry.mode))) {
+    if (!GathersRecords(context)) {
         return false;
     }
     const RecordArrays arrays = FindRecordArrays(context);
@@ -94,7 +98,44 @@ template <class Elements> static bool DrawDirectly(GLContext* context, GLenum mo
     return words.writeRange;
 }
 
+// Short runs of no more than places and colours: what follows would cost them more than all else.
+static bool DrawPlainVertices(GLContext* context, const PackedVertices& vertices, int count) {
+    ImmediateBatch& batch = context->geometry.batch;
+    uint32_t* out = batch.cursor;
+    if (batch.form != BatchForm::DirectPlain || out >= batch.writeLimit || batch.writeLimit - out <= count * 4) {
+        return false;
+    }
+    const uint32_t* vertex = vertices.first;
+    const uint32_t* color = vertices.color ? vertex + vertices.color : &context->state.current.packedColor;
+    const uint32_t colorStep = vertices.color ? vertices.words : 0;
+    for (int i = 0; i < count; ++i) {
+        memcpy(out, vertex, 12);
+        out[3] = *color;
+        vertex += vertices.words;
+        color += colorStep;
+        out += 4;
+    }
+    batch.cursor = out;
+    batch.count += count;
+    return true;
+}
+
+static bool FillRecordsPacked(GLContext* context, const PackedVertices& vertices, int count) {
+    if (!GathersRecords(context) || !RecordsTake(context, vertices)) {
+        return false;
+    }
+    for (int done = 0; done < count;) {
+        const NewRecords records = AddRecords(context, count - done);
+        FetchPacked(context, vertices, done, records.count, records.first);
+        done += records.count;
+    }
+    return true;
+}
+
 bool DrawPackedVertices(GLContext* context, const PackedVertices& vertices, int count, bool alone) {
+    if (DrawPlainVertices(context, vertices, count) || FillRecordsPacked(context, vertices, count)) {
+        return true;
+    }
     const ImmediateBatch& batch = context->geometry.batch;
     const bool takesWords =
         batch.form >= BatchForm::Direct || (batch.form == BatchForm::Records && alone && batch.count == 0);

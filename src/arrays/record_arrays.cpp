@@ -67,13 +67,19 @@ template <Use Kind> static void Add(RecordArrays& arrays, const VertexArrayRecor
     }
 }
 
+// Not where each vertex has materials of its own.
+static bool RecordsTakeAttribs(const GLContext* context, bool colors) {
+    const uint32_t state = context->state.enable.bits;
+    const bool tracked = colors && state & EnableLighting && state & EnableColorMaterial;
+    return !tracked && !(state & EnableVertexProgram) && context->visual.rgba;
+}
+
 RecordArrays FindRecordArrays(const GLContext* context) {
     const ClientArrayState& client = context->arrays.client;
     const uint32_t enabled = client.enabledMask, state = context->state.enable.bits;
     const bool lighting = state & EnableLighting;
-    const bool tracked = lighting && state & EnableColorMaterial && enabled & ArrayColor;  // each vertex has materials
     if (!client.vertex.pointer || !(enabled & ArrayVertex) || client.vertex.size == 4 || client.genericMask ||
-        enabled & ArrayEdgeFlag || tracked || state & EnableVertexProgram || !context->visual.rgba) {
+        enabled & ArrayEdgeFlag || !RecordsTakeAttribs(context, enabled & ArrayColor)) {
         return {};
     }
     RecordArrays arrays = {};
@@ -86,4 +92,45 @@ RecordArrays FindRecordArrays(const GLContext* context) {
         Add<Use::TexCoord>(arrays, client.texCoord[unit], client.texCoordMask >> unit & 1, unit);
     }
     return arrays;
+}
+
+// ---- Packed vertices -----------------------------------------------------------------------------------------------
+
+bool RecordsTake(const GLContext* context, const PackedVertices& vertices) {
+    return RecordsTakeAttribs(context, vertices.color);
+}
+
+static void FetchColor(const GLContext* context, const PackedVertices& vertices, const uint32_t* vertex,
+                       Vertex* record) {
+    float color[4];
+    if (vertices.floatColor) {
+        memcpy(color, vertex + vertices.floatColor, sizeof color);
+    } else {
+        const uint32_t packed = vertex[vertices.color];
+        for (int i = 0; i < 4; ++i) {
+            color[i] = float(Normalized(GLubyte(packed >> (i < 3 ? 16 - 8 * i : 24))));
+        }
+    }
+    Store<Use::Color>(context, color, 0, record);
+}
+
+void FetchPacked(const GLContext* context, const PackedVertices& vertices, int first, int count, Vertex* records) {
+    const bool colored = vertices.color && !(context->state.enable.bits & EnableLighting);
+    const uint32_t* vertex = vertices.first + first * vertices.words;
+    for (Vertex* record = records; record != records + count; ++record, vertex += vertices.words) {
+        memcpy(record->object, vertex, 12);
+        if (vertices.normal) {
+            memcpy(record->normal, vertex + vertices.normal, 12);
+        }
+        if (colored) {
+            FetchColor(context, vertices, vertex, record);
+        }
+        for (int unit = 0; unit < 2; ++unit) {
+            if (vertices.texCoord[unit]) {
+                float coordinates[4] = {0, 0, 0, 1};
+                memcpy(coordinates, vertex + vertices.texCoord[unit], 8);
+                Store<Use::TexCoord>(context, coordinates, unit, record);
+            }
+        }
+    }
 }

@@ -1,7 +1,7 @@
 // Draws whose vertices the driver transforms: its records are filled from the arrays, an attribute at a time.
 #pragma once
 
-#include "context/context.h"
+#include "arrays/arrays.h"
 
 // Reads an attribute of some elements into as many records.
 struct RecordArray {
@@ -18,3 +18,7 @@ struct RecordArrays {
 };
 
 RecordArrays FindRecordArrays(const GLContext* context);
+
+// The same for packed vertices, all attributes of one after the other.
+bool RecordsTake(const GLContext* context, const PackedVertices& vertices);
+void FetchPacked(const GLContext* context, const PackedVertices& vertices, int first, int count, Vertex* records);

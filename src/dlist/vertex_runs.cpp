@@ -11,7 +11,6 @@ struct VertexRun : ListRecord {
     int32_t count;
     bool alone;  // nothing else gives the primitive vertices
     PackedVertices vertices;
-    uint8_t floatColor;  // where it lies in a vertex, in a run whose colours aren't all of bytes
 
     const uint32_t* Vertex(int i) const { return vertices.first + i * vertices.words; }
 };
@@ -20,13 +19,13 @@ struct VertexRun : ListRecord {
 
 // Makes the values of a vertex current.
 static void SetAttribs(const DispatchTable& calls, const VertexRun* run, const uint32_t* vertex) {
-    const auto& [first, words, normal, color, texCoord] = run->vertices;
+    const auto& [first, words, normal, color, texCoord, floatColor] = run->vertices;
     const auto floats = [vertex](uint8_t at) { return reinterpret_cast<const float*>(vertex + at); };
     if (normal) {
         calls.Normal3fv(floats(normal));
     }
-    if (run->floatColor) {
-        calls.Color4fv(floats(run->floatColor));
+    if (floatColor) {
+        calls.Color4fv(floats(floatColor));
     } else if (color) {
         const uint32_t packed = vertex[color];
         calls.Color4ub(GLubyte(packed >> 16), GLubyte(packed >> 8), GLubyte(packed), GLubyte(packed >> 24));
@@ -89,7 +88,7 @@ static VertexRun RunOf(uint32_t parts) {
     add(vertices.color, GivesColor, 1);
     add(vertices.texCoord[0], GivesTexCoord0, 2);
     add(vertices.texCoord[1], GivesTexCoord1, 2);
-    add(run.floatColor, GivesFloatColor, 4);
+    add(vertices.floatColor, GivesFloatColor, 4);
     return run;
 }
 
@@ -168,7 +167,7 @@ static void APIENTRY StoreVertex3fv(const GLfloat* place) {
     GLContext* context = GetCurrentContext();
     const CurrentAttribs& current = context->state.current;
     VertexRun* run = context->lists.packedRun;
-    const auto& [first, words, normal, color, texCoord] = run->vertices;
+    const auto& [first, words, normal, color, texCoord, floatColor] = run->vertices;
     auto* vertex = const_cast<uint32_t*>(run->Vertex(run->count++));
     const auto store = [vertex](uint8_t at, const void* value, size_t bytes) {
         if (at) {
@@ -180,7 +179,7 @@ static void APIENTRY StoreVertex3fv(const GLfloat* place) {
     store(color, &current.packedColor, 4);
     store(texCoord[0], current.texCoord[0], 8);
     store(texCoord[1], current.texCoord[1], 8);
-    store(run->floatColor, current.color, 16);
+    store(floatColor, current.color, 16);
 }
 
 static void APIENTRY StoreVertex2fv(const GLfloat* v) {

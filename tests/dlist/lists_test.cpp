@@ -582,8 +582,9 @@ TEST_P(ListPictures, GoOnWhereTheBufferIsFull) {
     };
     const auto part = [] {
         for (int i = 0; i < 77; ++i) {
+            const float angle = float(i) * 2 * float(M_PI) / 77, radius = i & 1 ? 0.9f : 0.8f;
             glColor3ub(1, GLubyte(i & 1), 0);
-            glVertex2f(0.9f * std::cos(float(i)), 0.9f * std::sin(float(i)));
+            glVertex2f(radius * std::cos(angle), radius * std::sin(angle));
         }
     };
     const TestWindow window({.client = {0, 0, 64, 64}});

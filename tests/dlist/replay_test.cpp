@@ -194,6 +194,7 @@ protected:
     }
 };
 FOR_EACH_CHIP(Replay);
+FOR_OTHER_CHIPS(Replay);
 
 TEST_P(Replay, IsWhatTheCallsDo) {
     unsigned seed = 0;
