@@ -85,6 +85,15 @@ TEST(ObjectBuffers, DrawsFollowUpdatesAndEndWithTheBuffer) {
     EXPECT_EQ(Covered(), 0);
     buffers.update(name, 0, sizeof Whole, Whole, GL_DISCARD_ATI);
     EXPECT_EQ(Covered(), 32 * 32);
+    // An update reaches the next draw also when another buffer is drawn between.
+    const GLuint other = buffers.create(sizeof Nothing, Nothing, GL_STATIC_ATI);
+    buffers.update(name, 0, sizeof Nothing, Nothing, GL_DISCARD_ATI);
+    buffers.update(other, 0, sizeof Whole, Whole, GL_DISCARD_ATI);
+    for (const auto& [buffer, pixels] : {std::pair{other, 32 * 32}, {other, 32 * 32}, {name, 0}}) {
+        buffers.place(GL_VERTEX_ARRAY, 3, GL_FLOAT, 0, buffer, 0);
+        EXPECT_EQ(Covered(), pixels) << buffer;
+    }
+    buffers.update(name, 0, sizeof Whole, Whole, GL_DISCARD_ATI);
 
     const GLushort order[] = {0, 1, 2};
     const GLuint elements = buffers.create(sizeof order, order, GL_STATIC_ATI);

@@ -163,7 +163,7 @@ TEST_F(PixelRectangles, DepthsAndStencilValues) {
     glDepthFunc(GL_ALWAYS);
     glEnable(GL_DEPTH_TEST);
     glClearDepth(0.5);
-    Clear();
+    glClear(GL_COLOR_BUFFER_BIT | GL_DEPTH_BUFFER_BIT);  // nothing has used the stencil buffer yet
     const GLuint depths[] = {0xFFFFFFFF, 0x80000000, 0x40000000};
     glDrawPixels(3, 1, GL_DEPTH_COMPONENT, GL_UNSIGNED_INT, depths);
     float found[4];
@@ -172,6 +172,12 @@ TEST_F(PixelRectangles, DepthsAndStencilValues) {
     for (int i = 0; i < 4; ++i) {
         EXPECT_NEAR(found[i], expected[i], 1 / 65536.0) << i;
     }
+    glDepthFunc(GL_LESS);
+    glColor3f(1, 0, 0);
+    glBegin(GL_TRIANGLES);  // at a depth of 0.3
+    glVertex3f(-1, -1, -0.4f), glVertex3f(0, -1, -0.4f), glVertex3f(-1, 0, -0.4f);
+    glEnd();
+    EXPECT_EQ(Read(0, 0, 4, 1, GL_GREEN), (Bytes{0, 0, 255, 0}));  // which is white where the triangle lies behind
 
     const uint8_t value = 0x5A;
     MoveTo(5, 0);
@@ -183,7 +189,7 @@ TEST_F(PixelRectangles, DepthsAndStencilValues) {
     glReadPixels(5, 0, 1, 1, GL_STENCIL_INDEX, GL_UNSIGNED_BYTE, &stored);
     EXPECT_EQ(stored, 0x5F);
     glReadPixels(5, 0, 1, 1, GL_DEPTH_COMPONENT, GL_FLOAT, found);
-    EXPECT_NEAR(found[0], 0.5f, 1 / 65536.0);
+    EXPECT_NEAR(found[0], 0.3f, 1 / 65536.0);
 }
 
 TEST_F(PixelRectangles, CopyOntoThemselves) {
@@ -222,6 +228,11 @@ TEST_F(PixelRectangles, AreCutAtTheWindow) {
         glDrawPixels(1, 1, GL_RGBA, GL_UNSIGNED_BYTE, pixel);
         glCopyPixels(0, 0, 3, 3, GL_COLOR);
     }
+    glRasterPos2f(-1.1f, 0);  // which is no position, unlike those above
+    glPixelZoom(10, 10);
+    glDrawPixels(1, 1, GL_RGBA, GL_UNSIGNED_BYTE, pixel);
+    glCopyPixels(0, 0, 3, 3, GL_COLOR);
+    EXPECT_EQ(glGetError(), GLenum(GL_NO_ERROR));
     const Bytes all = Read(0, 0, 64, 64, GL_RED);
     EXPECT_EQ(std::count(all.begin(), all.end(), 255), 64 * 64);
 }
@@ -336,7 +347,7 @@ TEST(DepthImages, ComeBackAsTheyWere) {
     const struct {
         BYTE bits;
         GLenum type;
-    } cases[] = {{16, GL_FLOAT}, {16, GL_UNSIGNED_SHORT}, {24, GL_FLOAT}};
+    } cases[] = {{16, GL_FLOAT}, {16, GL_UNSIGNED_SHORT}, {24, GL_FLOAT}, {32, GL_FLOAT}};
     for (const auto& c : cases) {
         SCOPED_TRACE(testing::Message() << int(c.bits) << " bits, type " << c.type);
         const TestWindow window({.client = {0, 0, 64, 64}, .pixelFormat = FormatWithDepth(c.bits)});
