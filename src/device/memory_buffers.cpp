@@ -152,4 +152,6 @@ void InitUnmanagedDIB(DrawableBuffers* buffers, int bits) {
     front->address = static_cast<uint8_t*>(image.bmBits);
     front->pitchBytes = (image.bmWidthBytes + 3) & ~3;
     buffers->yInverted = section.dsBmih.biHeight < 0;
+    const RECT everything = {0, 0, image.bmWidth, image.bmHeight};
+    SetClipRects(buffers, 1, &everything);
 }

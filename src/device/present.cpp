@@ -16,7 +16,7 @@ static RECT OnScreen(const DrawableRecord* drawable, const RECT& area) {
 
 // ---- Clip list -----------------------------------------------------------------------------------------------------
 
-static void SetClipRects(DrawableBuffers* buffers, uint32_t count, const RECT* rects) {
+void SetClipRects(DrawableBuffers* buffers, uint32_t count, const RECT* rects) {
     WglFree(buffers->clipRects);
     buffers->clipRects = static_cast<RECT*>(WglCalloc(std::max(count, 1u), sizeof(RECT)));
     buffers->clipRectCount = buffers->clipRects ? count : 0;

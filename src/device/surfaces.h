@@ -69,6 +69,8 @@ void FollowDisplayMode(DrawableBuffers* buffers);
 bool DDrawSwapBuffers(DrawableRecord* drawable);
 bool CopyBackToFront(DrawableRecord* drawable);
 void UpdateClipList(DrawableBuffers* buffers);
+// Stores what of a drawable can be seen.
+void SetClipRects(DrawableBuffers* buffers, uint32_t count, const RECT* rects);
 
 // ---- Texel copies --------------------------------------------------------------------------------------------------
 

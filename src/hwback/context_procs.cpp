@@ -10,15 +10,15 @@ void InstallHwContextProcs(GLContext* context) {
     procs.validate = ValidateHwState;
     procs.applyScissor = HwApplyScissor;
     procs.applyViewport = HwApplyViewport;
-    if (context->buffers.drawable->visual.memoryDC) {
+    procs.pickPoints = PickHwPointProcs;
+    procs.pickLines = PickHwLineProcs;
+    procs.pickTriangles = PickHwTriangleProcs;
+    if (context->buffers.drawable->visual.memoryDC) {  // which only the processor draws to
         return;
     }
     procs.finishEngine = FinishHw;
     procs.pickBitmap = Nop;  // after the rest
     procs.pickBlend = ValidateHwBlendState;
-    procs.pickPoints = PickHwPointProcs;
-    procs.pickLines = PickHwLineProcs;
-    procs.pickTriangles = PickHwTriangleProcs;
     procs.pickDrawBuffer = PickDrawBufferProcsHw;
     procs.pickDepth = ValidateHwDepthState;
     procs.pickTextures = ValidateHwTextures;

@@ -43,7 +43,8 @@ static const ColorFormatRow* FindColorFormat(const Visual& visual, int bits) {
 }
 
 bool ChipDraws(const GLContext* context) {
-    return ChipFamily >= 1024 && FindColorFormat(context->visual, context->buffers.drawable->front.bytesPerPixel * 8);
+    return ChipFamily >= 1024 && !context->visual.memoryDC &&
+           FindColorFormat(context->visual, context->buffers.drawable->front.bytesPerPixel * 8);
 }
 
 static uint32_t ReverseNibble(uint32_t value) {

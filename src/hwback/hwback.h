@@ -7,9 +7,11 @@
 
 // ---- The chip's context --------------------------------------------------------------------------------------------
 
-// Gives a context the procedures that draw by the chip; one on a memory device context keeps the software's.
+// Gives a context the procedures that draw by the chip; one on a memory device context only those of primitives, which
+// leave them to the processor.
 void InstallHwContextProcs(GLContext* context);
-// Whether there is a chip that draws, in the colours of the display mode too; some modes have colours of their own.
+// Whether there is a chip that draws to the context's buffers, in the colours of the display mode too; some modes have
+// colours of their own.
 bool ChipDraws(const GLContext* context);
 
 // Sends what changed before a primitive of this code opens, and says by the open state whether it goes on or begins.
