@@ -1,34 +1,46 @@
-// A window that goes through the colours of the rainbow.
-#include <math.h>
-
+// A painting of plain colours: glClear fills what the scissor leaves open.
 #include "window.h"
 
-static float Channel(float hue) {
-    return 0.5f + 0.5f * cosf(6.2831853f * hue);
+const int Width = 640, Height = 640;
+
+static void Fill(int left, int bottom, int right, int top, float red, float green, float blue) {
+    glScissor(left, bottom, right - left, top - bottom);
+    glClearColor(red, green, blue, 1);
+    glClear(GL_COLOR_BUFFER_BIT);
 }
 
-static void DrawFrame(HDC dc, float hue) {
-    glClearColor(Channel(hue), Channel(hue - 1 / 3.0f), Channel(hue - 2 / 3.0f), 1);
-    glClear(GL_COLOR_BUFFER_BIT);
-    SwapBuffers(dc);
+// The black lines are what shows between the fields.
+static void Paint() {
+    const struct {
+        int left, bottom, right, top;
+        float red, green, blue;
+    } fields[] = {
+        {0, 472, 148, 640, 0.93f, 0.92f, 0.88f},   {0, 276, 148, 456, 0.90f, 0.90f, 0.87f},
+        {164, 276, 640, 640, 0.84f, 0.10f, 0.09f}, {0, 0, 148, 260, 0.08f, 0.25f, 0.58f},
+        {164, 0, 560, 260, 0.93f, 0.92f, 0.88f},   {576, 128, 640, 260, 0.91f, 0.91f, 0.88f},
+        {576, 0, 640, 104, 0.96f, 0.81f, 0.16f},
+    };
+    glEnable(GL_SCISSOR_TEST);
+    Fill(0, 0, Width, Height, 0.07f, 0.07f, 0.08f);
+    for (const auto& field : fields) {
+        Fill(field.left, field.bottom, field.right, field.top, field.red, field.green, field.blue);
+    }
 }
 
 int main() {
-    HWND window = MakeWindow("Colours", QuitWhenClosed, 640, 480);
+    HWND window = MakeWindow("Plain colours", QuitWhenClosed, Width, Height);
     HGLRC context = MakeContext(window);
     if (!context) {
         return 1;
     }
     ShowWindow(window, SW_SHOWNORMAL);
+    Paint();
+    SwapBuffers(wglGetCurrentDC());
 
-    MSG message = {};
-    for (int frame = 0; frame <= 160 && message.message != WM_QUIT; ++frame) {
-        DrawFrame(wglGetCurrentDC(), frame / 256.0f);
-        Sleep(20);
-        while (PeekMessage(&message, NULL, 0, 0, PM_REMOVE) && message.message != WM_QUIT) {
-            TranslateMessage(&message);
-            DispatchMessage(&message);
-        }
+    MSG message;
+    while (GetMessage(&message, NULL, 0, 0) > 0) {
+        TranslateMessage(&message);
+        DispatchMessage(&message);
     }
     wglMakeCurrent(NULL, NULL);
     wglDeleteContext(context);

@@ -3,6 +3,8 @@
 #define STB_IMAGE_WRITE_STATIC
 #include <stb/stb_image_write.h>
 
+#include <algorithm>
+
 #include "os/user.h"
 
 bool Sim::SaveScreen(const std::string& path, RECT part) {
@@ -24,6 +26,22 @@ bool Sim::SaveScreen(const std::string& path, RECT part) {
     return stbi_write_png(path.c_str(), width, height, 3, pixels.data(), width * 3) != 0;
 }
 
+// Where the windows lie; empty when there are none.
+static RECT WindowArea() {
+    const Os::UserGuard guard(Os::UserLock);
+    const RECT screen = Os::Desktop().frame;
+    RECT area = {screen.right, screen.bottom, 0, 0};
+    for (const Os::Window* window : Os::Desktop().children) {
+        if (Os::Shows(*window)) {
+            const RECT& frame = window->frame;
+            area = {std::min(area.left, frame.left), std::min(area.top, frame.top), std::max(area.right, frame.right),
+                    std::max(area.bottom, frame.bottom)};
+        }
+    }
+    return {std::max(area.left, screen.left), std::max(area.top, screen.top), std::min(area.right, screen.right),
+            std::min(area.bottom, screen.bottom)};
+}
+
 void Os::SavePicture(bool atEnd) {
     static bool saved;
     const char* path = getenv("SIM_PICTURE");
@@ -31,7 +49,7 @@ void Os::SavePicture(bool atEnd) {
         return;
     }
     saved = true;
-    if (!Sim::SaveScreen(path)) {
+    if (!Sim::SaveScreen(path, WindowArea())) {
         fprintf(stderr, "can't write %s\n", path);
     }
 }
