@@ -19,6 +19,15 @@ uint32_t Bits(float value) {
 
 class Transform : public ChipTest {};
 FOR_OTHER_CHIPS(Transform);
+constexpr Chip ThirdChip[] = {{"ThirdByDriver", 20, 0x40, false}};
+FOR_CHIPS(Third, Transform, ThirdChip);
+
+void UseWhiteTexture() {
+    const GLuint white = 0xFFFFFFFF;
+    glTexImage2D(GL_TEXTURE_2D, 0, GL_RGBA, 1, 1, 0, GL_RGBA, GL_UNSIGNED_BYTE, &white);
+    glTexParameteri(GL_TEXTURE_2D, GL_TEXTURE_MIN_FILTER, GL_NEAREST);
+    glEnable(GL_TEXTURE_2D);
+}
 
 TEST_P(Transform, WritesVerticesOfTheWindow) {
     Sim::SetDriverValue("GL_Command_Mode", 1);  // the vertices come with the commands
@@ -123,10 +132,13 @@ TEST_P(Transform, FogsByCoordinates) {
         float coordinate;
         int color;
     } rows[] = {{0.5f, 128}, {5.9604645e-8f, 255}, {0, 255}, {2, 0}};
-    for (const auto& row : rows) {
-        fogCoord(row.coordinate);
-        glRectf(-1, -1, 1, 1);
-        EXPECT_LE(Distance(DrawnPicture().At(32, 32), uint32_t(row.color) * 0x10101), 2) << row.coordinate;
+    for (int round = 0; round < 2; ++round) {
+        for (const auto& row : rows) {
+            fogCoord(row.coordinate);
+            glRectf(-1, -1, 1, 1);
+            EXPECT_LE(Distance(DrawnPicture().At(32, 32), uint32_t(row.color) * 0x10101), 2) << row.coordinate;
+        }
+        UseWhiteTexture();
     }
 }
 
@@ -157,6 +169,44 @@ TEST_P(Transform, TellsWhatItWouldDraw) {
     }
 }
 
+// Another window leaves an angle of this one free.
+TEST_P(Transform, DrawsWhatShowsOfTheFrontBuffer) {
+    TestWindow window({.client = {0, 0, 64, 64}});
+    const TestWindow cover({.client = {32, 0, 64, 32}, .className = "Cover", .context = false});
+    const uint32_t covered = cover.ScreenPixel(5, 5);
+    glDrawBuffer(GL_FRONT);
+    glColor3f(0, 1, 0);
+    glRectf(-1, -1, 1, 1);
+    glFinish();
+    for (const auto& [x, y] : {std::pair(1, 1), {31, 31}, {1, 62}, {62, 62}, {33, 33}}) {
+        EXPECT_EQ(window.ScreenPixel(x, y), 0x00FF00u) << x << " " << y;
+    }
+    EXPECT_EQ(cover.ScreenPixel(5, 5), covered);
+    glDrawBuffer(GL_BACK);
+    glRectf(-1, -1, 1, 1);
+    EXPECT_EQ(DrawnPicture().Count(0x00FF00), 64 * 64);
+}
+
+// Each triangle of the strip is cut by all sides of the window.
+TEST(TransformToBuffer, FindsRoomForWhatClippingAdds) {
+    UseChip(TransformingChips[3]);
+    Sim::SetDriverValue("GL_Disable_TnL", 1);
+    Sim::SetDriverValue("VtxBufBlkShift", 15);
+    TestWindow window({.client = {0, 0, 64, 64}});
+    const auto activate = ExtensionProc<PFNGLACTIVETEXTUREARBPROC>("glActiveTextureARB");
+    UseWhiteTexture();
+    activate(GL_TEXTURE1);
+    UseWhiteTexture();
+    for (int repeat = 0; repeat < 30; ++repeat) {
+        glBegin(GL_TRIANGLE_STRIP);
+        for (int i = 0; i < 36; ++i) {
+            glVertex3f(float(i / 2 - 9) * 50, i % 2 ? 100 : -100, i % 3 - 1.0f);
+        }
+        glEnd();
+    }
+    EXPECT_EQ(DrawnPicture().Count(0xFFFFFF), 64 * 64);
+}
+
 // What makes several primitives of one needs more room than the vertices.
 TEST_P(Transform, FindsRoomForLargePoints) {
     Sim::SetDriverValue("VtxBufBlkShift", 15);
@@ -164,10 +214,7 @@ TEST_P(Transform, FindsRoomForLargePoints) {
     glPointSize(8);
     glTranslatef(-1, -1, 0);
     glScalef(1.0f / 128, 1.0f / 128, 1);
-    const GLuint white = 0xFFFFFFFF;
-    glTexImage2D(GL_TEXTURE_2D, 0, GL_RGBA, 1, 1, 0, GL_RGBA, GL_UNSIGNED_BYTE, &white);
-    glTexParameteri(GL_TEXTURE_2D, GL_TEXTURE_MIN_FILTER, GL_NEAREST);
-    glEnable(GL_TEXTURE_2D);
+    UseWhiteTexture();
     for (int repeat = 0; repeat < 10; ++repeat) {
         glBegin(GL_POINTS);
         for (int i = 0; i < 32 * 32; ++i) {
