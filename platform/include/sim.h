@@ -35,7 +35,7 @@ int CallCount(std::string_view function);
 // What the process holds open. Tests compare the counts at their end with those at their start.
 struct OpenObjects {
     int hooks, deviceContexts, gdiObjects, windowClasses, windows, registryKeys, handles, mappedViews, globalBlocks,
-        criticalSections, tlsSlots, libraries, directDrawObjects, surfaces, clippers;
+        virtualBlocks, criticalSections, tlsSlots, libraries, directDrawObjects, surfaces, clippers;
     bool operator==(const OpenObjects&) const = default;
 };
 OpenObjects Open();

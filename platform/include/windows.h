@@ -262,6 +262,7 @@ HGLOBAL WINAPI GlobalFree(HGLOBAL block);
 LPVOID WINAPI VirtualAlloc(LPVOID address, SIZE_T size, DWORD type, DWORD protection);
 BOOL WINAPI VirtualFree(LPVOID address, SIZE_T size, DWORD type);
 BOOL WINAPI VirtualProtect(LPVOID address, SIZE_T size, DWORD protection, LPDWORD former);
+BOOL WINAPI FlushInstructionCache(HANDLE process, LPCVOID address, SIZE_T size);
 
 #define GENERIC_READ 0x80000000
 #define GENERIC_WRITE 0x40000000

@@ -116,21 +116,10 @@ std::vector<std::string> Sim::TakeFaults() {
 }
 
 Sim::OpenObjects Sim::Open() {
-    return {Counts.hooks,
-            Counts.deviceContexts,
-            Counts.gdiObjects,
-            Counts.windowClasses,
-            Counts.windows,
-            Counts.registryKeys,
-            Counts.handles,
-            Counts.mappedViews,
-            Counts.globalBlocks,
-            Counts.criticalSections,
-            Counts.tlsSlots,
-            Counts.libraries,
-            Counts.directDrawObjects,
-            Counts.surfaces,
-            Counts.clippers};
+    return {Counts.hooks,        Counts.deviceContexts,    Counts.gdiObjects,       Counts.windowClasses,
+            Counts.windows,      Counts.registryKeys,      Counts.handles,          Counts.mappedViews,
+            Counts.globalBlocks, Counts.virtualBlocks,     Counts.criticalSections, Counts.tlsSlots,
+            Counts.libraries,    Counts.directDrawObjects, Counts.surfaces,         Counts.clippers};
 }
 
 std::string Sim::Describe(const OpenObjects& counts) {
@@ -144,6 +133,7 @@ std::string Sim::Describe(const OpenObjects& counts) {
         {"handles", counts.handles},
         {"mapped views", counts.mappedViews},
         {"global blocks", counts.globalBlocks},
+        {"virtual blocks", counts.virtualBlocks},
         {"critical sections", counts.criticalSections},
         {"thread-local slots", counts.tlsSlots},
         {"libraries", counts.libraries},

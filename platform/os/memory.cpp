@@ -35,8 +35,7 @@ int NativeProtection(DWORD protection) {
     switch (protection) {
         case PAGE_READWRITE: return PROT_READ | PROT_WRITE;
         case PAGE_EXECUTE_READ: return PROT_READ | PROT_EXEC;
-        case PAGE_EXECUTE_READWRITE: return PROT_READ | PROT_WRITE | PROT_EXEC;
-        default: return -1;
+        default: return -1;  // there are systems that refuse memory to write to and to run
     }
 }
 
@@ -183,6 +182,7 @@ LPVOID WINAPI VirtualAlloc(LPVOID address, SIZE_T size, DWORD type, DWORD protec
         }
         records.regions[reinterpret_cast<uintptr_t>(memory)] = {pages * PageSize,
                                                                 std::vector<DWORD>(pages, commits ? protection : 0)};
+        ++Counts.virtualBlocks;
         return memory;
     }
     size_t first, last;
@@ -205,6 +205,7 @@ BOOL WINAPI VirtualFree(LPVOID address, SIZE_T size, DWORD type) {
     }
     munmap(address, found->second.size);
     records.regions.erase(found);
+    --Counts.virtualBlocks;
     return TRUE;
 }
 
@@ -225,4 +226,8 @@ BOOL WINAPI VirtualProtect(LPVOID address, SIZE_T size, DWORD protection, LPDWOR
     *former = region->protections[first];
     std::fill(region->protections.begin() + first, region->protections.begin() + last + 1, protection);
     return TRUE;
+}
+
+BOOL WINAPI FlushInstructionCache(HANDLE process, LPCVOID address, SIZE_T size) {
+    return !FailsWith("FlushInstructionCache", ERROR_ACCESS_DENIED);
 }

@@ -19,7 +19,7 @@ bool FailsWith(const char* function, DWORD usual);
 // The counts behind Sim::Open.
 struct Counters {
     std::atomic<int> hooks, deviceContexts, gdiObjects, windowClasses, windows, registryKeys, handles, mappedViews,
-        globalBlocks, criticalSections, tlsSlots, libraries, directDrawObjects, surfaces, clippers;
+        globalBlocks, virtualBlocks, criticalSections, tlsSlots, libraries, directDrawObjects, surfaces, clippers;
 };
 extern Counters Counts;
 

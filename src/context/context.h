@@ -2,6 +2,7 @@
 #pragma once
 
 #include "arrays/state.h"
+#include "codegen/state.h"
 #include "device/state.h"
 #include "dlist/state.h"
 #include "geometry/state.h"
@@ -51,4 +52,5 @@ struct GLContext : GenericContext {
     uint32_t appPatchFlags;  // AppPatchFlag bits
     DeviceState device;
     HwState hw;
+    CodegenState codegen;
 };

@@ -285,11 +285,15 @@ TEST(Kernel, LibrariesAndMemory) {
     const BYTE returnSeven[] = {0xB8, 7, 0, 0, 0, 0xC3};
     memcpy(code + 0x1000, returnSeven, sizeof returnSeven);
     DWORD former;
+    EXPECT_FALSE(VirtualProtect(code + 0x1000, 0x1000, PAGE_EXECUTE_READWRITE, &former));
     EXPECT_TRUE(VirtualProtect(code + 0x1000, 0x1000, PAGE_EXECUTE_READ, &former));
+    EXPECT_TRUE(FlushInstructionCache(GetCurrentProcess(), code + 0x1000, 0x1000));
     EXPECT_EQ(former, DWORD{PAGE_READWRITE});
     EXPECT_EQ(reinterpret_cast<int (*)()>(code + 0x1000)(), 7);
     EXPECT_FALSE(VirtualProtect(code + 0x2000, 0x1001, PAGE_READWRITE, &former));
+    EXPECT_EQ(Sim::Open().virtualBlocks, 1);
     EXPECT_TRUE(VirtualFree(code, 0, MEM_RELEASE));
+    EXPECT_EQ(Sim::Open().virtualBlocks, 0);
     EXPECT_FALSE(VirtualFree(code, 0, MEM_RELEASE));
 }
 
