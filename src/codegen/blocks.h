@@ -3,7 +3,7 @@
 #pragma once
 
 #include "codegen/assembler.h"
-#include "codegen/state.h"
+#include "codegen/pool.h"
 
 // ---- Records -------------------------------------------------------------------------------------------------------
 
@@ -38,13 +38,36 @@ template <class T> void EmitStoreVectors(Assembler& code, T Vertex::*field, uint
         code.Movups(FieldOf(lane, field) + bytes, columns[lane]);
     }
 }
+
+// ---- Vectors -------------------------------------------------------------------------------------------------------
+
+// The registers that a vector of three components is computed in.
+constexpr Xmm Vector[3] = {Xmm::X5, Xmm::X6, Xmm::X7};
+
+void EmitLoadVector(Assembler& code, const Mem& from);
+void EmitStoreVector(Assembler& code, const Mem& to);
+// Gives the vector the length 1, or 0 where it has none. Leaves its former length in X0; uses X1 and X2.
+void EmitNormalize(Assembler& code);
+// sum = a . b of vectors in memory; uses X0.
+void EmitDot3(Assembler& code, Xmm sum, const Mem& a, const Mem& b);
+// sum = a row of a matrix times the N numbers from X0 on; uses `product`.
+template <int N> void EmitRow(Assembler& code, Xmm sum, Xmm product, const Mem& row) {
+    code.Movaps(sum, row);
+    code.Mulps(sum, Xmm::X0);
+    for (int i = 1; i < N; ++i) {
+        code.Movaps(product, row + uint32_t(i) * sizeof(Lanes));
+        code.Mulps(product, Xmm(i));
+        code.Addps(sum, product);
+    }
+}
+
 // ---- Parts ---------------------------------------------------------------------------------------------------------
 
 void EmitEntry(Assembler& code, TnlConstantPool& pool);
 void EmitGroupSetup(Assembler& code, TnlConstantPool& pool);
 void EmitNextGroup(Assembler& code, TnlConstantPool& pool, Label* loop);
-// A whole procedure without arguments: runs the body for each group of pool.left vertices, one at least, from
-// pool.first.
+
+// A whole procedure without arguments: runs the body for each group of pool.left vertices from pool.first.
 template <class Body> void EmitForEachGroup(Assembler& code, TnlConstantPool& pool, Body body) {
     Label loop;
     EmitEntry(code, pool);
@@ -74,3 +97,7 @@ void EmitLighting(Assembler& code, TnlConstantPool& pool);
 
 // X0 = |X0| to the power of X1, which stays. Uses X2 to X4.
 void EmitPow(Assembler& code);
+// X0 = 2 to the power of X0, between 2^-126 and 2^127, or 0 below. Uses X2 and X3.
+void EmitExp2(Assembler& code);
+// X0 = the binary logarithm of |X0|, -126 at least. Uses X2 to X4.
+void EmitLog2(Assembler& code);
