@@ -30,13 +30,18 @@ template <class T> void EmitLoadVectors(Assembler& code, T Vertex::*field, uint3
     }
     EmitTranspose(code, rows, Xmm::X5, Xmm::X3);
 }
-// The way back; uses X0 to X5.
-template <class T> void EmitStoreVectors(Assembler& code, T Vertex::*field, uint32_t bytes = 0) {
-    constexpr Xmm rows[4] = {Xmm::X0, Xmm::X1, Xmm::X2, Xmm::X3}, columns[4] = {Xmm::X0, Xmm::X2, Xmm::X3, Xmm::X5};
-    EmitTranspose(code, rows, Xmm::X4, Xmm::X5);
+// The way back, from any four registers; uses them and two others.
+template <class T> void EmitStoreVectors(Assembler& code, const Xmm (&components)[4], Xmm other, Xmm last,
+                                         T Vertex::*field, uint32_t bytes = 0) {
+    EmitTranspose(code, components, other, last);
+    const Xmm columns[4] = {components[0], components[2], components[3], last};
     for (int lane = 0; lane < 4; ++lane) {
         code.Movups(FieldOf(lane, field) + bytes, columns[lane]);
     }
+}
+// From X0 to X3; uses X4 and X5 too.
+template <class T> void EmitStoreVectors(Assembler& code, T Vertex::*field, uint32_t bytes = 0) {
+    EmitStoreVectors(code, {Xmm::X0, Xmm::X1, Xmm::X2, Xmm::X3}, Xmm::X4, Xmm::X5, field, bytes);
 }
 
 // ---- Vectors -------------------------------------------------------------------------------------------------------

@@ -57,9 +57,9 @@ struct TnlTextureUnit {
 struct TnlConstantPool {
     // ---- The run ----
     Vertex* first;
-    int32_t left;       // vertices to do; may be below 0 after the last group
-    uint32_t needs;     // vertex flags: the derived data to compute
-    uint32_t outcodes;  // that any vertex has
+    int32_t left;          // vertices to do; may be below 0 after the last group
+    uint32_t needs;        // vertex flags: the derived data to compute
+    uint32_t allOutcodes;  // that any vertex has
 
     // ---- Places ----
     Lanes combined[4][4], modelView[4][4];
@@ -85,7 +85,8 @@ struct TnlConstantPool {
     TnlTextureUnit units[MaxTextureUnits];
 
     // ---- The group at work ----
-    Lanes object[4];  // the last is always 1
+    Lanes outcodes, kept[2];  // the first is 0 between groups
+    Lanes object[4];          // the last is always 1
     Lanes eye[4], normal[3];
     Lanes reflection[3], sphere[2];             // of the way from the eye, and where a sphere map shows it
     Lanes toViewer[3];                          // computed with localViewerOn alone

@@ -1,10 +1,19 @@
 // What a context carries of generated code.
 #pragma once
 
+#include <cstdint>
+
 struct TnlConstantPool;
 
+// What the code has to take up anew before the next run, besides the state groups that were validated (DirtyGroup).
+enum CodeDirtyBit : uint32_t {
+    CodeDirtyPlaces = 0x40000,     // matrices, viewport and depth range
+    CodeDirtyMaterials = 0x80000,  // changed within a primitive, too
+};
+
 struct CodegenState {
-    TnlConstantPool* pool;  // null: no code, the portable procedures do all
+    TnlConstantPool* pool;  // null: there is no code
     void (*place)();        // the pool says with which vertices
     void (*finish)();
+    uint32_t dirty;
 };

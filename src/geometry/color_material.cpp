@@ -21,7 +21,6 @@ static uint32_t FollowColor(const GLContext* context, MaterialParams* material, 
 }
 
 void TrackColor(GLContext* context, const float color[4]) {
-    context->hw.tnlDirtyBits |= TnlDirtyColorMaterial;
     memcpy(context->geometry.trackedColor, color, sizeof context->geometry.trackedColor);
     LightingState& lighting = context->state.lighting;
     const GLenum face = lighting.colorMaterialFace;

@@ -62,8 +62,10 @@ void TexCoordCopy(GLContext*, int unit, Vertex*);
 void TexCoordAllUnits(GLContext*, Vertex*);
 void TexCoordAllUnitsCompared(GLContext*, Vertex*);  // and for the chip's comparison of depths
 
-// Takes new vertices from the program's coordinates to the window. Answers the outcodes that any of them has.
-uint32_t TransformRun(GLContext* context, Vertex* vertices, int count);
+// What a context's procs.placeRun and procs.finishRun may be; generated code does the same. New vertices go from the
+// program's coordinates to the window; the answer is the outcodes that any of them has.
+uint32_t PlaceRun(GLContext* context, Vertex* vertices, int count);
+uint32_t PlaceRunByProgram(GLContext* context, Vertex* vertices, int count);
 // Computes what vertices still lack of some derived data.
 void FinishRun(GLContext* context, Vertex* vertices, int count, uint32_t needs);
 

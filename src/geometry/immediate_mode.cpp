@@ -68,10 +68,11 @@ static void DrawRestOfBatch(GLContext* context) {
 // The materials are about to change: lights the vertices that have the old ones.
 static void LightRecords(GLContext* context) {
     ImmediateBatch& batch = context->geometry.batch;
+    const auto finishRun = context->geometry.procs.finishRun;
     const uint32_t needs = context->geometry.needs.front | context->geometry.needs.back;
-    FinishRun(context, batch.records, batch.count, needs);
+    finishRun(context, batch.records, batch.count, needs);
     if (batch.split && context->geometry.mode == GL_LINE_LOOP) {
-        FinishRun(context, &batch.loopStart, 1, needs);
+        finishRun(context, &batch.loopStart, 1, needs);
     }
 }
 

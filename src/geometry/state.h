@@ -67,8 +67,10 @@ using TriangleProc = void (*)(GLContext*, Vertex*, Vertex*, Vertex*);
 
 // The procedures that the current state needs for vertices and primitives.
 struct GeometryProcs {
-    ProjectProc project[3];         // for 2, 3 and 4 components
-    FinishProc finish[4];           // by the size in the vertex flags
+    ProjectProc project[3];  // for 2, 3 and 4 components
+    FinishProc finish[4];    // by the size in the vertex flags
+    uint32_t (*placeRun)(GLContext*, Vertex* first, int count);
+    void (*finishRun)(GLContext*, Vertex* first, int count, uint32_t needs);
     LightingProc light, lightFull;  // the last without the fog wrapper, for the raster position
     TexGenProc texGen[MaxTextureUnits];
     VertexProc texCoords;

@@ -3,6 +3,7 @@
 
 #include "geometry/geometry.h"
 #include "glcore/glcore.h"
+#include "vprog/vprog.h"
 
 // ---- Four numbers at once ------------------------------------------------------------------------------------------
 
@@ -18,19 +19,59 @@ static uint32_t OutcodesOf(__m128 clip, __m128 w) {
     return BelowAxes[below & 7] | BelowAxes[above & 7] << 1;
 }
 
-// ---- The run -------------------------------------------------------------------------------------------------------
+// The columns of a matrix that transforms points. Sums run in their order, as in generated code: both give the same
+// bits.
+struct Columns {
+    __m128 x, y, z, origin;
 
-uint32_t TransformRun(GLContext* context, Vertex* vertices, int count) {
-    const float* m = context->matrices.modelView.top->combined.m;
-    const __m128 x = _mm_loadu_ps(m), y = _mm_loadu_ps(m + 4), z = _mm_loadu_ps(m + 8), origin = _mm_loadu_ps(m + 12);
+    explicit Columns(const Matrix& matrix)
+        : x(_mm_loadu_ps(matrix.m)),
+          y(_mm_loadu_ps(matrix.m + 4)),
+          z(_mm_loadu_ps(matrix.m + 8)),
+          origin(_mm_loadu_ps(matrix.m + 12)) {}
+    __m128 Transform(const float point[3]) const {
+        return x * _mm_set1_ps(point[0]) + y * _mm_set1_ps(point[1]) + z * _mm_set1_ps(point[2]) + origin;
+    }
+};
+
+// ---- Places --------------------------------------------------------------------------------------------------------
+
+static void FindEyePositions(const GLContext* context, Vertex* vertices, int count) {
+    const Columns modelView(context->matrices.modelView.top->matrix);
+    for (Vertex* vertex = vertices; vertex < vertices + count; ++vertex) {
+        _mm_storeu_ps(vertex->eye, modelView.Transform(vertex->object));
+        vertex->flags |= VertexEyePosition;
+    }
+}
+
+// The application's planes that vertices are beyond.
+static uint32_t ClipByUserPlanes(const GLContext* context, Vertex* vertices, int count) {
+    FindEyePositions(context, vertices, count);
+    uint32_t all = 0;
+    for (int i = 0; i < MaxClipPlanes; ++i) {
+        if (!(context->state.enable.clipPlanes >> i & 1)) {
+            continue;
+        }
+        const float* plane = context->state.transform.clipPlanes[i];
+        for (Vertex* vertex = vertices; vertex < vertices + count; ++vertex) {
+            const float* eye = vertex->eye;
+            const bool outside = plane[0] * eye[0] + plane[1] * eye[1] + plane[2] * eye[2] + plane[3] * eye[3] < 0;
+            const uint32_t outcode = outside ? VertexOutsideUserPlane0 << i : 0;
+            vertex->flags |= outcode;
+            all |= outcode;
+        }
+    }
+    return all;
+}
+
+uint32_t PlaceRun(GLContext* context, Vertex* vertices, int count) {
+    const Columns combined(context->matrices.modelView.top->combined);
     const WindowTransform& window = context->window;
     const __m128 scale = _mm_setr_ps(window.scale[0], window.scale[1], window.scale[2], 0),
                  center = _mm_setr_ps(window.center[0], window.center[1], window.center[2], 0);
-    uint32_t all = 0;
+    uint32_t all = context->state.enable.clipPlanes ? ClipByUserPlanes(context, vertices, count) : 0;
     for (Vertex* vertex = vertices; vertex < vertices + count; ++vertex) {
-        const float* object = vertex->object;
-        const __m128 clip =
-            x * _mm_set1_ps(object[0]) + y * _mm_set1_ps(object[1]) + z * _mm_set1_ps(object[2]) + origin;
+        const __m128 clip = combined.Transform(vertex->object);
         const __m128 w = Splat<3>(clip);
         const __m128 inverse = _mm_and_ps(_mm_set1_ps(1) / w, _mm_cmpneq_ps(w, _mm_setzero_ps()));
         const uint32_t outcodes = OutcodesOf(clip, w);
@@ -41,6 +82,18 @@ uint32_t TransformRun(GLContext* context, Vertex* vertices, int count) {
         all |= outcodes;
     }
     return all;
+}
+
+uint32_t PlaceRunByProgram(GLContext* context, Vertex* vertices, int count) {
+    const GeometryProcs& procs = context->geometry.procs;
+    uint32_t flags = 0;
+    for (Vertex* vertex = vertices; vertex < vertices + count; ++vertex) {
+        RunVertexProgram(context, vertex);
+        vertex->flags |= VertexFrontColor | VertexBackColor | VertexTexCoords | VertexEyeNormal;  // there is no more
+        vertex->flags |= procs.project[(vertex->flags >> VertexSizeShift & 3) - 1](context, vertex);
+        flags |= vertex->flags;
+    }
+    return flags & VertexOutcodes;
 }
 
 // ---- Normals -------------------------------------------------------------------------------------------------------
@@ -70,6 +123,9 @@ static void TransformNormals(GLContext* context, Vertex* vertices, int count) {
 }
 
 void FinishRun(GLContext* context, Vertex* vertices, int count, uint32_t needs) {
+    if (needs & VertexEyePosition) {
+        FindEyePositions(context, vertices, count);
+    }
     if (needs & VertexEyeNormal && ModelViewWithInverse(context)->inverse.type != MATRIX_GENERAL) {
         TransformNormals(context, vertices, count);
     }

@@ -62,8 +62,7 @@ static void StencilRestored(GLContext* context) {
 }
 
 static void TransformRestored(GLContext* context) {
-    UpdateVertexNeedFlags(context);
-    context->hw.tnlDirtyBits |= TnlDirtyClipPlanes;
+    context->hw.dirty |= REG_DIRTY_NORMAL_MATRIX;  // it rescales
 }
 
 static void ScissorRestored(GLContext* context) {
@@ -79,7 +78,6 @@ static void EnablesRestored(GLContext* context) {
 }
 
 static void LightingRestored(GLContext* context) {
-    UpdateVertexNeedFlags(context);
     for (int light = 0; light < context->limits.lights; ++light) {
         SpotDirectionChanged(context, light);
     }
@@ -128,8 +126,8 @@ static constexpr AttribGroup Groups[] = {
     {GL_STENCIL_BUFFER_BIT, Copy<&AttribState::stencil>, EnableStencilTest, DIRTY_DEPTH,
      DIRTY_STENCIL_FUNC | DIRTY_STENCIL_OP, StencilRestored},
     {GL_TEXTURE_BIT, Copy<&AttribState::texture>, 0, DIRTY_TEXTURE | DIRTY_PROGRAM, DIRTY_TEX_PARAMS, Nop},
-    {GL_TRANSFORM_BIT, Copy<&AttribState::transform>, EnableNormalize | EnableRescaleNormal, DIRTY_PROGRAM, 0,
-     TransformRestored},
+    {GL_TRANSFORM_BIT, Copy<&AttribState::transform>, EnableNormalize | EnableRescaleNormal,
+     DIRTY_GENERIC | DIRTY_PROGRAM, 0, TransformRestored},
     {GL_VIEWPORT_BIT, Copy<&AttribState::viewport>, 0, DIRTY_VIEWPORT | DIRTY_SCISSOR, 0, ViewportRestored},
     {GL_MULTISAMPLE_BIT, CopyNothing, 0, 0, 0, Nop},
 };

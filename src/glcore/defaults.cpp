@@ -3,6 +3,7 @@
 #include "glcore/defaults.h"
 
 #include "arrays/arrays.h"
+#include "codegen/codegen.h"
 #include "device/device.h"
 #include "dlist/dlist.h"
 #include "geometry/geometry.h"
@@ -229,6 +230,7 @@ bool InitGenericContext(GLContext* context) {
         return false;
     }
     SetDepthRange(context, 0, 1);
+    InitGeneratedCode(context);
     return InitClipPool(context) && InitEvaluatorState(context) && InitTextureUnits(context) &&
            InitPixelState(context) && InitLightingState(context) && InitVertexArrayState(context) &&
            InitBatchPath(context);
@@ -264,6 +266,7 @@ void FreeContextData(GLContext* context) {
     Release(context, context->strings.extensions);
     Release(context, context->geometry.clipPool);
     FreeMatrixStacks(context);
+    FreeGeneratedCode(context);
     FreeLightingState(context);
     FreeEvaluatorState(context);
     FreePixelState(context);

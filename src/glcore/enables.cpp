@@ -81,20 +81,6 @@ static bool IsBarred(GLenum cap) {
     }
 }
 
-void UpdateVertexNeedFlags(GLContext* context) {
-    const uint32_t enables = context->state.enable.bits;
-    const LightModelParams& model = context->state.lighting.model;
-    uint32_t& needs = context->hw.tnlNeeds;
-    SetBits(needs, TnlNeedLighting, enables & EnableLighting);
-    SetBits(needs, TnlNeedNormalize, enables & EnableNormalize);
-    SetBits(needs, TnlNeedRescale, enables & EnableRescaleNormal);
-    SetBits(needs, TnlNeedColorMaterial, enables & EnableColorMaterial);
-    SetBits(needs, TnlNeedLocalViewer, model.localViewer);
-    SetBits(needs, TnlNeedTwoSide, model.twoSide);
-    SetBits(needs, TnlNeedSeparateSpecular, model.colorControl == GL_SEPARATE_SPECULAR_COLOR);
-    context->hw.dirty |= REG_DIRTY_NORMAL_MATRIX;  // it rescales
-}
-
 void ColorMaterialChanged(GLContext* context) {
     context->procs.pickColorMaterial(context);
     context->geometry.procs.colorMaterial(context);
@@ -105,12 +91,8 @@ void ColorMaterialChanged(GLContext* context) {
 static void SwitchChanged(GLContext* context, GLenum cap, bool on) {
     switch (cap) {
         case GL_COLOR_MATERIAL:
-        case GL_LIGHTING:
-            UpdateVertexNeedFlags(context);
-            ColorMaterialChanged(context);
-            break;
-        case GL_NORMALIZE:
-        case GL_RESCALE_NORMAL: UpdateVertexNeedFlags(context); break;
+        case GL_LIGHTING: ColorMaterialChanged(context); break;
+        case GL_RESCALE_NORMAL: context->hw.dirty |= REG_DIRTY_NORMAL_MATRIX; break;
         case GL_CULL_FACE:
             if (context->state.polygon.cullFace == GL_FRONT_AND_BACK) {
                 MarkDirty(context, DIRTY_POLYGON);  // another triangle procedure
@@ -122,10 +104,6 @@ static void SwitchChanged(GLContext* context, GLenum cap, bool on) {
             }
             break;
         case GL_SCISSOR_TEST: context->procs.applyScissor(context); break;
-        default:
-            if (cap - GL_CLIP_PLANE0 < GLenum(MaxClipPlanes)) {
-                context->hw.tnlDirtyBits |= TnlDirtyClipPlanes;
-            }
     }
 }
 

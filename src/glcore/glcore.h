@@ -128,8 +128,6 @@ void PickDepthTestProc(GLContext* context);
 // which the chip may have taken up some alone.
 void PreparePixelCommand(GLContext* context);
 
-// Derives the lighting part of the needs of the transform batch from the enables and the light model.
-void UpdateVertexNeedFlags(GLContext* context);
 // Follows up a change of the colour that materials track, or of what they track.
 void ColorMaterialChanged(GLContext* context);
 // Follows up a change of the polygon stipple pattern, also one by glPopAttrib or a display list.

@@ -96,7 +96,6 @@ template <class T> static void SetLightModel(GLenum pname, const T* params) {
             break;
         default: return SetGLError(GL_INVALID_ENUM);
     }
-    UpdateVertexNeedFlags(context);
     MarkDirty(context, DIRTY_LIGHTING | DIRTY_PROGRAM);
 }
 

@@ -21,7 +21,7 @@ void PickCombinedMatrixProcs(GLContext* context) {
     SetTransformProcs(&modelView->combined);
     context->procs.pickProject(context);
     context->hw.dirty |= REG_DIRTY_PROJECTION | REG_DIRTY_NORMAL_MATRIX;
-    context->hw.tnlDirtyBits |= TnlDirtyModelView;
+    context->codegen.dirty |= CodeDirtyPlaces;
 }
 
 MatrixStackEntry* ModelViewWithInverse(GLContext* context) {
@@ -34,7 +34,6 @@ MatrixStackEntry* ModelViewWithInverse(GLContext* context) {
         SetInverseTransformProcs(&top->inverse);
         top->inverseStale = false;
         context->hw.dirty |= REG_DIRTY_NORMAL_MATRIX;
-        context->hw.tnlDirtyBits |= TnlDirtyModelView;
     }
     return top;
 }
@@ -72,7 +71,6 @@ static void ProjectionChanged(GLContext* context) {
         MarkDirty(context, DIRTY_FOG);  // the kind of fog depends on it, and the second eye's view
     }
     matrices.isParallel = isParallel;
-    context->hw.tnlDirtyBits |= TnlDirtyProjection;
 }
 
 // The stack of a mode whose changes only need validation, and the group of state to validate.
@@ -176,7 +174,6 @@ void APIENTRY ExecPopMatrix(void) {
         case GL_PROJECTION:
             if (Pop(&matrices.projection)) {
                 CombineAfterPop(context);
-                context->hw.tnlDirtyBits |= TnlDirtyProjection;
             }
             break;
         default: {

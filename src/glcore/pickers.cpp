@@ -1,6 +1,7 @@
 // The pickers of vertex and primitive procedures: each reads the validated state and stores what drawing will call.
 #include <algorithm>
 
+#include "codegen/codegen.h"
 #include "geometry/geometry.h"
 #include "glcore/glcore.h"
 #include "hwback/hwback.h"
@@ -32,6 +33,10 @@ void PickProjectProcs(GLContext* context) {
         procs.finish[2] = FinishVertex3;
         procs.finish[3] = FinishVertex4;
     }
+    procs.placeRun = enable.bits & EnableVertexProgram ? PlaceRunByProgram
+                     : context->codegen.pool           ? PlaceRunByCode
+                                                       : PlaceRun;
+    procs.finishRun = FinishRun;
     context->procs.pickBatch(context);
 }
 

@@ -57,7 +57,6 @@ void APIENTRY ExecViewport(GLint x, GLint y, GLsizei width, GLsizei height) {
     viewport.height = std::min(height, context->limits.viewportHeight);
     context->procs.applyViewport(context);
     MarkDirty(context, DIRTY_SCISSOR | DIRTY_VIEWPORT);
-    context->hw.tnlDirtyBits |= TnlDirtyViewport;
 }
 
 void SetDepthRange(GLContext* context, double zNear, double zFar) {
@@ -66,6 +65,7 @@ void SetDepthRange(GLContext* context, double zNear, double zFar) {
     viewport.zFar = zFar = std::clamp(zFar, 0.0, 1.0);
     context->window.scale[2] = float((zFar - zNear) * 0.5 * context->colorScales.depthScale);
     context->window.center[2] = float((zNear + zFar) * 0.5 * context->colorScales.depthScale);
+    context->codegen.dirty |= CodeDirtyPlaces;
 }
 
 void ReapplyDepthRange(GLContext* context) {
@@ -76,7 +76,6 @@ void APIENTRY ExecDepthRange(GLclampd zNear, GLclampd zFar) {
     if (GLContext* context = GetContextOutsideBegin()) {
         SetDepthRange(context, zNear, zFar);
         MarkDirty(context, DIRTY_DEPTH | DIRTY_VIEWPORT);
-        context->hw.tnlDirtyBits |= TnlDirtyViewport;
     }
 }
 
@@ -172,7 +171,6 @@ void APIENTRY ExecClipPlane(GLenum plane, const GLdouble* equation) {
     inverse.transform4(context->state.transform.clipPlanes[index], objectPlane, &inverse);
     const bool programOn = context->state.enable.bits & EnableVertexProgram;  // may read the planes
     MarkDirty(context, programOn ? DIRTY_GENERIC | DIRTY_PROGRAM : DIRTY_GENERIC);
-    context->hw.tnlDirtyBits |= TnlDirtyClipPlanes;
 }
 
 void UpdateCullVertexPosition(GLContext* context) {

@@ -61,7 +61,6 @@ void ValidateHwState(GLContext* context) {
     TakeUpNewBuffers(context);
     HwState& hw = context->hw;
     ValidationState& validation = context->validation;
-    hw.tnlDirtyBits |= validation.dirtyGroups;
     if (validation.dirtyGroups & ~uint32_t(DIRTY_TRANSFORM)) {
         ValidateHwStereoState(context);
         ChooseTransform(context);
@@ -85,5 +84,6 @@ void ValidateHwState(GLContext* context) {
     }
     UpdateDirectVertexBar(context);
     PickHwBitmapProc(context);
+    context->codegen.dirty |= validation.dirtyGroups;
     validation.dirtyGroups = validation.dirtyTables = 0;
 }

@@ -8,32 +8,8 @@
 #include "hwback/render_runs.h"
 #include "hwback/validators.h"
 #include "hwemit/hwemit.h"
-#include "vprog/vprog.h"
 
 // ---- Vertices ------------------------------------------------------------------------------------------------------
-
-static void RunProgramFor(GLContext* context, Vertex* vertex) {
-    RunVertexProgram(context, vertex);
-    vertex->flags |= VertexFrontColor | VertexBackColor | VertexTexCoords | VertexEyeNormal;  // there is nothing to add
-}
-
-// Places each vertex by itself, as a vertex program and clip planes of the application need it.
-static uint32_t PlaceOneByOne(GLContext* context, Vertex* vertices, int count) {
-    const GeometryProcs& procs = context->geometry.procs;
-    const Matrix& matrix = context->matrices.modelView.top->combined;
-    const bool byProgram = context->state.enable.bits & EnableVertexProgram;
-    uint32_t flags = 0;
-    for (Vertex* vertex = vertices; vertex < vertices + count; ++vertex) {
-        if (byProgram) {
-            RunProgramFor(context, vertex);
-        } else {
-            matrix.transform3(vertex->clip, vertex->object, &matrix);
-        }
-        vertex->flags |= procs.project[(vertex->flags >> VertexSizeShift & 3) - 1](context, vertex);
-        flags |= vertex->flags;
-    }
-    return flags;
-}
 
 // Answers the outcodes of all vertices. Those at the start may have been placed with the batch before.
 static uint32_t PlaceVertices(GLContext* context, Vertex* vertices, int count) {
@@ -42,9 +18,7 @@ static uint32_t PlaceVertices(GLContext* context, Vertex* vertices, int count) {
     for (; placed < count && vertices[placed].flags & VertexProjected; ++placed) {
         flags |= vertices[placed].flags;
     }
-    const EnableState& enable = context->state.enable;
-    const bool plain = !enable.clipPlanes && !(enable.bits & EnableVertexProgram);
-    flags |= (plain ? TransformRun : PlaceOneByOne)(context, vertices + placed, count - placed);
+    flags |= context->geometry.procs.placeRun(context, vertices + placed, count - placed);
     return flags & VertexClipMask;
 }
 
@@ -187,7 +161,7 @@ static void PackVisible(GLContext* context, Vertex* v, int count, PackedRun* pac
         for (end = i; end < count && !(v[end].flags & VertexClipMask);) {
             ++end;
         }
-        FinishRun(context, v + i, end - i, context->geometry.needs.front);
+        context->geometry.procs.finishRun(context, v + i, end - i, context->geometry.needs.front);
         PackVertices(context, v, i, end, packed);
     }
 }

@@ -44,26 +44,6 @@ enum TexDirtyBit : uint32_t {
     TEX_DIRTY_IMAGES = 1 << 5,  // addresses and pitches
 };
 
-// What the generated transform and lighting code has to take up anew.
-enum TnlDirtyBit : uint32_t {
-    TnlDirtyProjection = 0x400,
-    TnlDirtyViewport = 0x10000,
-    TnlDirtyClipPlanes = 0x40000,
-    TnlDirtyColorMaterial = 0x180000,
-    TnlDirtyModelView = 0x200000,
-};
-
-// The lighting part of TnlNeedFlags; the other bits belong to the choice of the vertex path.
-enum TnlNeedFlag : uint32_t {
-    TnlNeedLighting = 0x20000,
-    TnlNeedNormalize = 0x40000,
-    TnlNeedRescale = 0x80000,
-    TnlNeedColorMaterial = 0x100000,
-    TnlNeedLocalViewer = 0x200000,
-    TnlNeedTwoSide = 0x400000,
-    TnlNeedSeparateSpecular = 0x800000,
-};
-
 enum PrimClass { ClassPoints, ClassLines, ClassTriangles, PrimClassCount };
 constexpr PrimClass ClassOfMode(GLenum mode) {
     return mode == GL_POINTS ? ClassPoints : mode < GL_TRIANGLES ? ClassLines : ClassTriangles;
@@ -117,10 +97,6 @@ struct HwState {
     int32_t stageCount;               // in use
     uint8_t fallback[PrimCodeCount];  // nonzero: the software draws primitives of this code
     bool swPathsActive;               // some class is drawn by software: derived lighting values are kept
-    uint32_t tnlNeeds;                // TnlNeedFlag
-    // What the generated code has to take up anew before a batch.
-    uint32_t tnlDirtyBits;    // the state groups that were validated, and TnlDirtyBits
-    uint32_t tnlHwDirtyBits;  // RegDirtyBits of the primitives that the transform batch began
 
     bool softwareTnl;    // the driver transforms, not the chip
     bool reopenRequest;  // the next primitive can't go on with the open packet
