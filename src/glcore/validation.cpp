@@ -130,7 +130,7 @@ bool ValidateVertexState(GLContext* context) {
 uint32_t CoordinateNeeds(const GLContext* context) {
     uint32_t needs = 0;
     for (int unit = 0; unit < context->textures.activeCount; ++unit) {
-        for (int coord = 0; coord < 3; ++coord) {
+        for (int coord = 0; coord < 4; ++coord) {
             if (context->state.enable.texUnits[unit] & EnableTexGenS << coord) {
                 needs |= TexGenNeeds(context->state.texture.units[unit].texGen[coord].mode);
             }

@@ -161,6 +161,29 @@ TEST_P(Picking, FeedsBackWhatWouldBeDrawn) {
     }
 }
 
+TEST_P(Picking, FeedsBackEveryCoordinateThatIsGeneratedAlone) {
+    TestWindow window({.client = {0, 0, 100, 100}});
+    glTexParameteri(GL_TEXTURE_2D, GL_TEXTURE_MIN_FILTER, GL_NEAREST);
+    glTexImage2D(GL_TEXTURE_2D, 0, 3, 1, 1, 0, GL_RGB, GL_UNSIGNED_BYTE, "abc");
+    glEnable(GL_TEXTURE_2D);
+    for (GLuint coordinate = 0; coordinate < 4; ++coordinate) {
+        const float plane[4] = {0, 0, 1, 0};
+        glTexGeni(GL_S + coordinate, GL_TEXTURE_GEN_MODE, GL_EYE_LINEAR);
+        glTexGenfv(GL_S + coordinate, GL_EYE_PLANE, plane);
+        glEnable(GL_TEXTURE_GEN_S + coordinate);
+        float values[13] = {};
+        glFeedbackBuffer(13, GL_4D_COLOR_TEXTURE, values);
+        glRenderMode(GL_FEEDBACK);
+        glBegin(GL_POINTS);
+        const float z = float(coordinate + 1) / 8;
+        glVertex3f(0, 0, z);
+        glEnd();
+        EXPECT_EQ(glRenderMode(GL_RENDER), 13);
+        EXPECT_EQ(values[9 + coordinate], z) << coordinate;
+        glDisable(GL_TEXTURE_GEN_S + coordinate);
+    }
+}
+
 TEST_P(Picking, TellsFullBuffersAndRefusesWrongCalls) {
     TestWindow window({.client = {0, 0, 100, 100}});
     const auto drawThree = [] {
