@@ -89,7 +89,7 @@ void EmitPositions(Assembler& code, TnlConstantPool& pool);
 
 // pool.object, and with VertexEyePosition pool.eye.
 void EmitEyePositions(Assembler& code, TnlConstantPool& pool);
-// With VertexEyeNormal: pool.normal.
+// With VertexEyeNormal: pool.normal, and those of the records.
 void EmitNormals(Assembler& code, TnlConstantPool& pool);
 // With VertexFog.
 void EmitFog(Assembler& code, TnlConstantPool& pool);

@@ -6,26 +6,41 @@ void ScaleCurrentColor(GLContext* context) {
     ScaleClampColor(context, context->state.current.scaledColor, context->state.current.color);
 }
 
-// Answers which components follow the colour.
-static uint32_t FollowColor(const GLContext* context, MaterialParams* material, const float color[4]) {
-    switch (context->state.lighting.colorMaterialMode) {
-        case GL_AMBIENT: memcpy(material->ambient, color, sizeof material->ambient); return MaterialAmbient;
-        case GL_DIFFUSE: memcpy(material->diffuse, color, sizeof material->diffuse); return MaterialDiffuse;
-        case GL_SPECULAR: memcpy(material->specular, color, sizeof material->specular); return MaterialSpecular;
-        case GL_EMISSION: ScaleColor(context, material->emission, color); return MaterialEmission;
-        default:
-            memcpy(material->ambient, color, sizeof material->ambient);
-            memcpy(material->diffuse, color, sizeof material->diffuse);
-            return MaterialAmbient | MaterialDiffuse;
+uint32_t TrackedComponents(const GLContext* context, int face) {
+    const LightingState& lighting = context->state.lighting;
+    const GLenum otherFace = face == 0 ? GL_BACK : GL_FRONT;
+    if (!(context->state.enable.bits & EnableColorMaterial) || lighting.colorMaterialFace == otherFace) {
+        return 0;
+    }
+    switch (lighting.colorMaterialMode) {
+        case GL_AMBIENT: return MaterialAmbient;
+        case GL_DIFFUSE: return MaterialDiffuse;
+        case GL_SPECULAR: return MaterialSpecular;
+        case GL_EMISSION: return MaterialEmission;
+        default: return MaterialAmbient | MaterialDiffuse;
+    }
+}
+
+static void FollowColor(const GLContext* context, MaterialParams* material, uint32_t components, const float color[4]) {
+    const auto follow = [&](MaterialComponent component, float(&to)[4]) {
+        if (components & component) {
+            memcpy(to, color, sizeof to);
+        }
+    };
+    follow(MaterialAmbient, material->ambient);
+    follow(MaterialDiffuse, material->diffuse);
+    follow(MaterialSpecular, material->specular);
+    if (components & MaterialEmission) {
+        ScaleColor(context, material->emission, color);
     }
 }
 
 void TrackColor(GLContext* context, const float color[4]) {
     memcpy(context->geometry.trackedColor, color, sizeof context->geometry.trackedColor);
     LightingState& lighting = context->state.lighting;
-    const GLenum face = lighting.colorMaterialFace;
-    const uint32_t front = face == GL_BACK ? 0 : FollowColor(context, &lighting.front, color);
-    const uint32_t back = face == GL_FRONT ? 0 : FollowColor(context, &lighting.back, color);
+    const uint32_t front = TrackedComponents(context, 0), back = TrackedComponents(context, 1);
+    FollowColor(context, &lighting.front, front, color);
+    FollowColor(context, &lighting.back, back, color);
     UpdateMaterialState(context, front, back);
 }
 

@@ -21,6 +21,8 @@ enum MaterialComponent : uint32_t {
 void UpdateMaterialState(GLContext* context, uint32_t front, uint32_t back);
 // Takes up a light's new spot direction in eye coordinates.
 void SpotDirectionChanged(GLContext* context, int light);
+// What follows the current colour in the material of a face, as MaterialComponent.
+uint32_t TrackedComponents(const GLContext* context, int face);
 // Gives a colour to the materials that follow the current one.
 void TrackColor(GLContext* context, const float color[4]);
 // Gives the current colour to vertices without lighting.

@@ -1,0 +1,80 @@
+// Takes the state that generated code works with into its pool.
+#include "codegen/constants.h"
+
+#include "geometry/exponent_tables.h"
+#include "geometry/geometry.h"
+#include "glcore/glcore.h"
+
+template <int N> static void Take(Lanes (&to)[N], const float* from, float scale = 1) {
+    for (int i = 0; i < N; ++i) {
+        to[i] = Splat(from[i] * scale);
+    }
+}
+
+template <int Rows, int Columns> static void Take(Lanes (&to)[Rows][Columns], const Matrix& matrix, float scale = 1) {
+    for (int row = 0; row < Rows; ++row) {
+        for (int column = 0; column < Columns; ++column) {
+            to[row][column] = Splat(matrix.m[4 * column + row] * scale);
+        }
+    }
+}
+
+void TakeUpNormals(GLContext* context, TnlConstantPool& pool) {
+    const MatrixStackEntry* top = ModelViewWithInverse(context);
+    const uint32_t enables = context->state.enable.bits;
+    pool.normalizeOn = (enables & EnableNormalize) != 0;
+    Take(pool.normalMatrix, top->inverse, enables & EnableRescaleNormal ? top->normalScale : 1);
+}
+
+// ---- Lighting ------------------------------------------------------------------------------------------------------
+
+static void TakeLight(TnlLight& to, const LightRecord& record, bool localViewer) {
+    const LightParams& light = *record.params;
+    to.spotOn = record.isSpot;
+    to.distantOn = record.isDistant;
+    to.followsVertexOn = record.isSpot || !record.isDistant || localViewer;
+    Take(to.position, light.eyePosition, record.isDistant ? 1 : 1 / light.eyePosition[3]);
+    Take(to.direction, record.direction);
+    Take(to.halfVector, record.halfVector);
+    Take(to.spotDirection, record.spotDirection);
+    to.spotExponent = Splat(light.spotExponent);
+    to.cosCutoff = Splat(record.cosCutoff);
+    to.attenuation[0] = Splat(light.constantAttenuation);
+    to.attenuation[1] = Splat(light.linearAttenuation);
+    to.attenuation[2] = Splat(light.quadraticAttenuation);
+    Take(to.ambient, light.ambient);
+    Take(to.diffuse, light.diffuse);
+    Take(to.specular, light.specular);
+}
+
+static void TakeMaterial(TnlMaterial& to, const MaterialParams& material, const DerivedMaterial& derived,
+                         uint32_t tracked) {
+    Take(to.ambient, material.ambient);
+    Take(to.diffuse, material.diffuse);
+    Take(to.specular, material.specular);
+    Take(to.emission, material.emission);
+    Take(to.sceneColor, derived.sceneColor);
+    to.alpha = Splat(derived.sceneColor[3]);
+    to.shininess = Splat(material.shininess);
+    const float* specular = material.specular;
+    const bool shines = tracked & MaterialSpecular || specular[0] != 0 || specular[1] != 0 || specular[2] != 0;
+    to.threshold = Splat(shines && derived.shininessTable ? derived.shininessTable->threshold : INFINITY);
+    to.tracked = tracked;
+}
+
+void TakeUpLighting(const GLContext* context, TnlConstantPool& pool) {
+    const GeometryState& geometry = context->geometry;
+    const LightingState& lighting = context->state.lighting;
+    const LightModelParams& model = lighting.model;
+    pool.localViewerOn = model.localViewer;
+    pool.separateSpecularOn = model.colorControl != GL_SINGLE_COLOR;
+    static constexpr float toDistantViewer[3] = {0, 0, 1};
+    Take(pool.toViewer, toDistantViewer);
+    Take(pool.modelAmbient, model.ambient);
+    TakeMaterial(pool.materials[0], lighting.front, geometry.frontMaterial, TrackedComponents(context, 0));
+    TakeMaterial(pool.materials[1], lighting.back, geometry.backMaterial, TrackedComponents(context, 1));
+    pool.lightCount = uint32_t(geometry.enabledLightCount);
+    for (uint32_t i = 0; i < pool.lightCount; ++i) {
+        TakeLight(pool.lights[i], *geometry.enabledLights[i], model.localViewer);
+    }
+}
