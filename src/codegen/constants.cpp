@@ -78,3 +78,50 @@ void TakeUpLighting(const GLContext* context, TnlConstantPool& pool) {
         TakeLight(pool.lights[i], *geometry.enabledLights[i], model.localViewer);
     }
 }
+
+// ---- Fog and texture coordinates -----------------------------------------------------------------------------------
+
+void TakeUpFog(const GLContext* context, TnlConstantPool& pool) {
+    const FogState& fog = context->state.fog;
+    pool.fogCoordOn = fog.coordinateSource == GL_FOG_COORDINATE_EXT;
+    pool.fogLinearOn = fog.mode == GL_LINEAR;
+    pool.fogSquaredOn = fog.mode == GL_EXP2;
+    pool.fogDensity = Splat(fog.density);
+    pool.fogEnd = Splat(fog.end);
+    pool.fogScale = Splat(fog.linearScale);
+}
+
+// The values that a coordinate is generated from.
+static const Lanes* SourceOf(const TnlConstantPool& pool, GLenum mode, int coordinate) {
+    switch (mode) {
+        case GL_EYE_LINEAR: return pool.eye;
+        case GL_OBJECT_LINEAR: return pool.object;
+        case GL_SPHERE_MAP: return &pool.sphere[coordinate & 1];
+        case GL_NORMAL_MAP: return &pool.normal[coordinate % 3];
+        default: return &pool.reflection[coordinate % 3];
+    }
+}
+
+void TakeUpTexCoords(const GLContext* context, TnlConstantPool& pool) {
+    pool.reflectionOn = false;
+    for (int i = 0; i < MaxTextureUnits; ++i) {
+        TnlTextureUnit& unit = pool.units[i];
+        const bool inUse = i < context->textures.activeCount;
+        const Matrix& matrix = context->matrices.texture[i].top->matrix;
+        Take(unit.matrix, matrix);
+        unit.matrixOn = matrix.type != MATRIX_IDENTITY;
+        unit.workOn = inUse && unit.matrixOn;
+        for (int coordinate = 0; coordinate < 4; ++coordinate) {
+            TnlCoordinate& to = unit.coordinates[coordinate];
+            const TexGenState& texGen = context->state.texture.units[i].texGen[coordinate];
+            to.source = nullptr;
+            if (inUse && context->state.enable.texUnits[i] & EnableTexGenS << coordinate) {
+                unit.workOn = true;
+                to.source = SourceOf(pool, texGen.mode, coordinate);
+                to.planeOn = texGen.mode == GL_EYE_LINEAR || texGen.mode == GL_OBJECT_LINEAR;
+                Take(to.plane, texGen.mode == GL_EYE_LINEAR ? texGen.eyePlane : texGen.objectPlane);
+                pool.reflectionOn |= texGen.mode == GL_SPHERE_MAP || texGen.mode == GL_REFLECTION_MAP;
+            }
+        }
+    }
+}

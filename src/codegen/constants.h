@@ -5,3 +5,5 @@
 
 void TakeUpNormals(GLContext* context, TnlConstantPool& pool);
 void TakeUpLighting(const GLContext* context, TnlConstantPool& pool);
+void TakeUpFog(const GLContext* context, TnlConstantPool& pool);
+void TakeUpTexCoords(const GLContext* context, TnlConstantPool& pool);

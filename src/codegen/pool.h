@@ -79,7 +79,7 @@ struct TnlConstantPool {
 
     // ---- Fog and texture coordinates ----
     uint32_t fogCoordOn;  // the vertices bring their distance
-    GLenum fogMode;
+    uint32_t fogLinearOn, fogSquaredOn;  // neither: GL_EXP
     Lanes fogDensity, fogEnd, fogScale;
     uint32_t reflectionOn;  // some coordinate is generated from it
     TnlTextureUnit units[MaxTextureUnits];

@@ -31,6 +31,8 @@ protected:
     BlockRunner runner{[](Assembler& code, TnlConstantPool& pool) {
         EmitPlaces(code, pool);
         EmitNormals(code, pool);
+        EmitFog(code, pool);
+        EmitTexCoords(code, pool);
         EmitColorMaterial(code, pool);
         EmitLighting(code, pool);
     }};
@@ -111,6 +113,8 @@ protected:
         }
         TakeUpNormals(context, pool);
         TakeUpLighting(context, pool);
+        TakeUpFog(context, pool);
+        TakeUpTexCoords(context, pool);
         pool.needs = context->geometry.needs.front | context->geometry.needs.back;
         const std::vector<Vertex> vertices = MakeVertices();
         for (size_t count : {size_t(1), size_t(2), size_t(3), size_t(4), Most}) {
@@ -164,6 +168,51 @@ TEST_F(GeneratedFinish, LightsVertices) {
             gl.Lightf(light, GL_CONSTANT_ATTENUATION, Any(0.5f, 2));
             gl.Lightf(light, GL_LINEAR_ATTENUATION, random() % 2 ? 0 : Any(0, 1));
             gl.Lightf(light, GL_QUADRATIC_ATTENUATION, random() % 2 ? 0 : Any(0, 1));
+        }
+        Compare();
+    }
+}
+
+TEST_F(GeneratedFinish, FogsVertices) {
+    gl.Enable(GL_FOG);
+    for (int round = 0; round < 50 && !HasFailure(); ++round) {
+        SCOPED_TRACE(round);
+        TurnModelView();
+        gl.Fogi(GL_FOG_MODE, GLint(OneOf({GL_LINEAR, GL_EXP, GL_EXP2})));
+        gl.Fogf(GL_FOG_DENSITY, Any(0, 2));
+        gl.Fogf(GL_FOG_END, Any(0, 3));
+        gl.Fogf(GL_FOG_START, Any(0, 3));
+        gl.Fogi(GL_FOG_COORDINATE_SOURCE_EXT, GLint(OneOf({GL_FOG_COORDINATE_EXT, GL_FRAGMENT_DEPTH_EXT})));
+        Compare();
+    }
+}
+
+TEST_F(GeneratedFinish, GivesVerticesTextureCoordinates) {
+    for (GLenum unit = 0; unit < MaxTextureUnits; ++unit) {
+        gl.ActiveTextureARB(GL_TEXTURE0_ARB + unit);
+        gl.TexParameteri(GL_TEXTURE_2D, GL_TEXTURE_MIN_FILTER, GL_NEAREST);
+        gl.TexImage2D(GL_TEXTURE_2D, 0, 3, 1, 1, 0, GL_RGB, GL_FLOAT, nullptr);
+        gl.Enable(GL_TEXTURE_2D);
+    }
+    for (int round = 0; round < 100 && !HasFailure(); ++round) {
+        SCOPED_TRACE(round);
+        TurnModelView();
+        for (GLenum unit = 0; unit < MaxTextureUnits; ++unit) {
+            gl.ActiveTextureARB(GL_TEXTURE0_ARB + unit);
+            Switch(GL_TEXTURE_2D);
+            for (GLenum coordinate = 0; coordinate < 4; ++coordinate) {
+                Switch(GL_TEXTURE_GEN_S + coordinate);
+                const GLenum mode =
+                    OneOf({GL_OBJECT_LINEAR, GL_EYE_LINEAR, GL_SPHERE_MAP, GL_NORMAL_MAP_ARB, GL_REFLECTION_MAP_ARB});
+                gl.TexGeni(GL_S + coordinate, GL_TEXTURE_GEN_MODE, GLint(mode));  // some are errors for r and q
+                gl.TexGenfv(GL_S + coordinate, GL_OBJECT_PLANE, AnyVector(-1, 1).data());
+                gl.TexGenfv(GL_S + coordinate, GL_EYE_PLANE, AnyVector(-1, 1).data());
+            }
+            gl.MatrixMode(GL_TEXTURE);
+            gl.LoadIdentity();
+            if (random() % 2) {
+                gl.LoadMatrixf(AnyVector<16>(-1, 1).data());
+            }
         }
         Compare();
     }
