@@ -87,7 +87,7 @@ void EmitPositions(Assembler& code, TnlConstantPool& pool);
 
 // The following compute what pool.needs names, and run in this order.
 
-// pool.object, and with VertexEyePosition pool.eye.
+// With VertexEyePosition: pool.eye, and those of the records.
 void EmitEyePositions(Assembler& code, TnlConstantPool& pool);
 // With VertexEyeNormal: pool.normal, and those of the records.
 void EmitNormals(Assembler& code, TnlConstantPool& pool);
@@ -99,6 +99,9 @@ void EmitTexCoords(Assembler& code, TnlConstantPool& pool);
 void EmitColorMaterial(Assembler& code, TnlConstantPool& pool);
 // With VertexFrontColor and VertexBackColor.
 void EmitLighting(Assembler& code, TnlConstantPool& pool);
+
+// The records have now what pool.needs names.
+void EmitMarkFinished(Assembler& code, TnlConstantPool& pool);
 
 // X0 = |X0| to the power of X1, which stays. Uses X2 to X4.
 void EmitPow(Assembler& code);

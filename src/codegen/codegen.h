@@ -9,3 +9,5 @@ void InitGeneratedCode(GLContext* context);
 void FreeGeneratedCode(GLContext* context);
 
 uint32_t PlaceRunByCode(GLContext* context, Vertex* vertices, int count);
+// For colours with red, green and blue, and a modelview matrix without perspective.
+void FinishRunByCode(GLContext* context, Vertex* vertices, int count, uint32_t needs);

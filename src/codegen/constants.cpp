@@ -19,6 +19,18 @@ template <int Rows, int Columns> static void Take(Lanes (&to)[Rows][Columns], co
     }
 }
 
+void TakeUpPlaces(GLContext* context, TnlConstantPool& pool) {
+    const MatrixStackEntry* top = context->matrices.modelView.top;
+    Take(pool.combined, top->combined);
+    Take(pool.modelView, top->matrix);
+    Take(pool.windowScale, context->window.scale);
+    Take(pool.windowCenter, context->window.center);
+    pool.clipPlanesOn = context->state.enable.clipPlanes;
+    for (int i = 0; i < MaxClipPlanes; ++i) {
+        Take(pool.clipPlanes[i], context->state.transform.clipPlanes[i]);
+    }
+}
+
 void TakeUpNormals(GLContext* context, TnlConstantPool& pool) {
     const MatrixStackEntry* top = ModelViewWithInverse(context);
     const uint32_t enables = context->state.enable.bits;
@@ -62,26 +74,30 @@ static void TakeMaterial(TnlMaterial& to, const MaterialParams& material, const 
     to.tracked = tracked;
 }
 
-void TakeUpLighting(const GLContext* context, TnlConstantPool& pool) {
+void TakeUpLights(GLContext* context, TnlConstantPool& pool) {
     const GeometryState& geometry = context->geometry;
-    const LightingState& lighting = context->state.lighting;
-    const LightModelParams& model = lighting.model;
+    const LightModelParams& model = context->state.lighting.model;
     pool.localViewerOn = model.localViewer;
     pool.separateSpecularOn = model.colorControl != GL_SINGLE_COLOR;
     static constexpr float toDistantViewer[3] = {0, 0, 1};
     Take(pool.toViewer, toDistantViewer);
     Take(pool.modelAmbient, model.ambient);
-    TakeMaterial(pool.materials[0], lighting.front, geometry.frontMaterial, TrackedComponents(context, 0));
-    TakeMaterial(pool.materials[1], lighting.back, geometry.backMaterial, TrackedComponents(context, 1));
     pool.lightCount = uint32_t(geometry.enabledLightCount);
     for (uint32_t i = 0; i < pool.lightCount; ++i) {
         TakeLight(pool.lights[i], *geometry.enabledLights[i], model.localViewer);
     }
 }
 
+void TakeUpMaterials(GLContext* context, TnlConstantPool& pool) {
+    const GeometryState& geometry = context->geometry;
+    const LightingState& lighting = context->state.lighting;
+    TakeMaterial(pool.materials[0], lighting.front, geometry.frontMaterial, TrackedComponents(context, 0));
+    TakeMaterial(pool.materials[1], lighting.back, geometry.backMaterial, TrackedComponents(context, 1));
+}
+
 // ---- Fog and texture coordinates -----------------------------------------------------------------------------------
 
-void TakeUpFog(const GLContext* context, TnlConstantPool& pool) {
+void TakeUpFog(GLContext* context, TnlConstantPool& pool) {
     const FogState& fog = context->state.fog;
     pool.fogCoordOn = fog.coordinateSource == GL_FOG_COORDINATE_EXT;
     pool.fogLinearOn = fog.mode == GL_LINEAR;
@@ -102,8 +118,8 @@ static const Lanes* SourceOf(const TnlConstantPool& pool, GLenum mode, int coord
     }
 }
 
-void TakeUpTexCoords(const GLContext* context, TnlConstantPool& pool) {
-    pool.reflectionOn = false;
+void TakeUpTexCoords(GLContext* context, TnlConstantPool& pool) {
+    pool.objectOn = pool.reflectionOn = false;
     for (int i = 0; i < MaxTextureUnits; ++i) {
         TnlTextureUnit& unit = pool.units[i];
         const bool inUse = i < context->textures.activeCount;
@@ -120,6 +136,7 @@ void TakeUpTexCoords(const GLContext* context, TnlConstantPool& pool) {
                 to.source = SourceOf(pool, texGen.mode, coordinate);
                 to.planeOn = texGen.mode == GL_EYE_LINEAR || texGen.mode == GL_OBJECT_LINEAR;
                 Take(to.plane, texGen.mode == GL_EYE_LINEAR ? texGen.eyePlane : texGen.objectPlane);
+                pool.objectOn |= texGen.mode == GL_OBJECT_LINEAR;
                 pool.reflectionOn |= texGen.mode == GL_SPHERE_MAP || texGen.mode == GL_REFLECTION_MAP;
             }
         }

@@ -3,7 +3,9 @@
 
 #include "codegen/pool.h"
 
+void TakeUpPlaces(GLContext* context, TnlConstantPool& pool);
 void TakeUpNormals(GLContext* context, TnlConstantPool& pool);
-void TakeUpLighting(const GLContext* context, TnlConstantPool& pool);
-void TakeUpFog(const GLContext* context, TnlConstantPool& pool);
-void TakeUpTexCoords(const GLContext* context, TnlConstantPool& pool);
+void TakeUpLights(GLContext* context, TnlConstantPool& pool);
+void TakeUpMaterials(GLContext* context, TnlConstantPool& pool);
+void TakeUpFog(GLContext* context, TnlConstantPool& pool);
+void TakeUpTexCoords(GLContext* context, TnlConstantPool& pool);

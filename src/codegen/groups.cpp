@@ -43,3 +43,10 @@ void EmitNextGroup(Assembler& code, TnlConstantPool& pool, Label* loop) {
     }
     code.Ret();
 }
+
+void EmitMarkFinished(Assembler& code, TnlConstantPool& pool) {
+    code.Mov(Gpr::Eax, At(pool.needs));
+    for (int lane = 0; lane < 4; ++lane) {
+        code.Or(FieldOf(lane, &Vertex::flags), Gpr::Eax);
+    }
+}

@@ -78,10 +78,10 @@ struct TnlConstantPool {
     TnlLight lights[MaxLights];
 
     // ---- Fog and texture coordinates ----
-    uint32_t fogCoordOn;  // the vertices bring their distance
+    uint32_t fogCoordOn;                 // the vertices bring their distance
     uint32_t fogLinearOn, fogSquaredOn;  // neither: GL_EXP
     Lanes fogDensity, fogEnd, fogScale;
-    uint32_t reflectionOn;  // some coordinate is generated from it
+    uint32_t objectOn, reflectionOn;  // some coordinate is generated from the place, or what the surface reflects
     TnlTextureUnit units[MaxTextureUnits];
 
     // ---- The group at work ----

@@ -19,11 +19,8 @@ static void EmitEye(Assembler& code, TnlConstantPool& pool) {
 }
 
 void EmitEyePositions(Assembler& code, TnlConstantPool& pool) {
-    EmitLoadVectors(code, &Vertex::object);
-    for (int i = 0; i < 3; ++i) {
-        code.Movaps(At(pool.object[i]), Xmm(i));
-    }
     code.IfBits(At(pool.needs), VertexEyePosition, [&] {
+        EmitLoadVectors(code, &Vertex::object);
         EmitEye(code, pool);
         for (int i = 0; i < 4; ++i) {
             code.Movaps(Xmm(i), At(pool.eye[i]));

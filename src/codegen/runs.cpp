@@ -2,7 +2,9 @@
 #include "codegen/blocks.h"
 #include "codegen/code_pages.h"
 #include "codegen/codegen.h"
+#include "codegen/constants.h"
 #include "device/device.h"
+#include "geometry/geometry.h"
 
 constexpr uint32_t CodeSize = 0x8000;
 
@@ -30,7 +32,18 @@ static bool WriteCode(CodegenState& state) {
     state.place = WriteProcedure(code, end, [&](Assembler& assembler) {
         EmitForEachGroup(assembler, pool, [&] { EmitPositions(assembler, pool); });
     });
-    return state.place && ProtectCode(&pool, sizeof pool, CodeSize);
+    state.finish = WriteProcedure(code, end, [&](Assembler& assembler) {
+        EmitForEachGroup(assembler, pool, [&] {
+            EmitEyePositions(assembler, pool);
+            EmitNormals(assembler, pool);
+            EmitFog(assembler, pool);
+            EmitTexCoords(assembler, pool);
+            EmitColorMaterial(assembler, pool);
+            EmitLighting(assembler, pool);
+            EmitMarkFinished(assembler, pool);
+        });
+    });
+    return state.place && state.finish && ProtectCode(&pool, sizeof pool, CodeSize);
 }
 
 void InitGeneratedCode(GLContext* context) {
@@ -56,52 +69,66 @@ void FreeGeneratedCode(GLContext* context) {
 
 // ---- State ---------------------------------------------------------------------------------------------------------
 
-static void TakeMatrix(Lanes (&to)[4][4], const Matrix& matrix) {
-    for (int i = 0; i < 16; ++i) {
-        to[i % 4][i / 4] = Splat(matrix.m[i]);
-    }
-}
-
-static void TakeUpPlaces(const GLContext* context, TnlConstantPool& pool) {
-    const MatrixStackEntry* top = context->matrices.modelView.top;
-    TakeMatrix(pool.combined, top->combined);
-    TakeMatrix(pool.modelView, top->matrix);
-    for (int axis = 0; axis < 3; ++axis) {
-        pool.windowScale[axis] = Splat(context->window.scale[axis]);
-        pool.windowCenter[axis] = Splat(context->window.center[axis]);
-    }
-    pool.clipPlanesOn = context->state.enable.clipPlanes;
-    for (int i = 0; i < MaxClipPlanes; ++i) {
-        for (int j = 0; j < 4; ++j) {
-            pool.clipPlanes[i][j] = Splat(context->state.transform.clipPlanes[i][j]);
+// Each part of the pool follows some groups of state while vertices need it.
+static void TakeUpState(GLContext* context) {
+    constexpr uint32_t places = CodeDirtyPlaces, materials = CodeDirtyMaterials,
+                       colors = VertexFrontColor | VertexBackColor;
+    static constexpr struct {
+        uint32_t needs, groups;
+        void (*takeUp)(GLContext*, TnlConstantPool&);
+    } parts[] = {
+        {VertexProjected, places | DIRTY_GENERIC, TakeUpPlaces},
+        {VertexEyeNormal, places | DIRTY_GENERIC, TakeUpNormals},
+        {colors, DIRTY_LIGHTING, TakeUpLights},
+        {colors, materials | DIRTY_LIGHTING, TakeUpMaterials},
+        {VertexFog, DIRTY_FOG, TakeUpFog},
+        {VertexTexCoords, DIRTY_TEXTURE | DIRTY_GENERIC, TakeUpTexCoords},
+    };
+    CodegenState& state = context->codegen;
+    const uint32_t needs = context->geometry.needs.front | context->geometry.needs.back | VertexProjected;
+    for (const auto& part : parts) {
+        if (part.needs & needs && (state.dirty & part.groups || part.needs & ~state.needs)) {
+            part.takeUp(context, *state.pool);
         }
     }
-}
-
-// Each part of the pool follows some groups of state.
-static void TakeUpState(GLContext* context) {
-    CodegenState& state = context->codegen;
-    TnlConstantPool& pool = *state.pool;
-    const uint32_t dirty = state.dirty;
-    if (dirty & (uint32_t{CodeDirtyPlaces} | DIRTY_GENERIC)) {
-        TakeUpPlaces(context, pool);
-    }
+    state.needs = needs;
     state.dirty = 0;
 }
 
 // ---- Runs ----------------------------------------------------------------------------------------------------------
 
-uint32_t PlaceRunByCode(GLContext* context, Vertex* vertices, int count) {
-    const CodegenState& state = context->codegen;
-    if (state.dirty) {
+static void Run(GLContext* context, void (*code)(), Vertex* first, int count) {
+    if (context->codegen.dirty) {
         TakeUpState(context);
     }
-    TnlConstantPool& pool = *state.pool;
-    pool.allOutcodes = 0;
-    if (count > 0) {
-        pool.first = vertices;
-        pool.left = count;
-        state.place();
+    context->codegen.pool->first = first;
+    context->codegen.pool->left = count;
+    code();
+}
+
+uint32_t PlaceRunByCode(GLContext* context, Vertex* vertices, int count) {
+    if (count == 0) {
+        return 0;
     }
+    TnlConstantPool& pool = *context->codegen.pool;
+    pool.allOutcodes = 0;
+    Run(context, context->codegen.place, vertices, count);
     return pool.allOutcodes;
+}
+
+void FinishRunByCode(GLContext* context, Vertex* vertices, int count, uint32_t needs) {
+    // Some data replaces what it is made from. Vertices of a batch before may have it.
+    const auto isBegun = [](const Vertex* vertex) { return vertex->flags & (VertexEyeNormal | VertexTexCoords); };
+    context->codegen.pool->needs = needs;
+    for (Vertex* const end = vertices + count; vertices < end;) {
+        Vertex* const first = vertices;
+        while (vertices < end && !isBegun(vertices)) {
+            ++vertices;
+        }
+        if (vertices > first) {
+            Run(context, context->codegen.finish, first, int(vertices - first));
+        } else {
+            FinishVertex(context, vertices++, needs);
+        }
+    }
 }

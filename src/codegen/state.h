@@ -16,4 +16,5 @@ struct CodegenState {
     void (*place)();        // the pool says with which vertices
     void (*finish)();
     uint32_t dirty;
+    uint32_t needs;  // vertex flags: the pool follows the state only in what vertices need
 };

@@ -60,6 +60,12 @@ static void EmitTransform(Assembler& code, const Lanes (&matrix)[4][4]) {
 
 void EmitTexCoords(Assembler& code, TnlConstantPool& pool) {
     code.IfBits(At(pool.needs), VertexTexCoords, [&] {
+        code.IfBits(At(pool.objectOn), 1, [&] {
+            EmitLoadVectors(code, &Vertex::object);
+            for (int i = 0; i < 3; ++i) {
+                code.Movaps(At(pool.object[i]), Xmm(i));
+            }
+        });
         code.IfBits(At(pool.reflectionOn), 1, [&] { EmitReflection(code, pool); });
         for (uint32_t i = 0; i < MaxTextureUnits; ++i) {
             const TnlTextureUnit& unit = pool.units[i];

@@ -118,6 +118,7 @@ static void ComputeDerivedMaterial(GLContext* context, DerivedMaterial* derived,
 
 void UpdateMaterialState(GLContext* context, uint32_t front, uint32_t back) {
     if (context->hw.swPathsActive) {
+        context->codegen.dirty |= CodeDirtyMaterials;
         ComputeDerivedMaterial(context, &context->geometry.frontMaterial, context->state.lighting.front, front);
         ComputeDerivedMaterial(context, &context->geometry.backMaterial, context->state.lighting.back, back);
     }

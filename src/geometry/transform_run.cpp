@@ -126,7 +126,7 @@ void FinishRun(GLContext* context, Vertex* vertices, int count, uint32_t needs) 
     if (needs & VertexEyePosition) {
         FindEyePositions(context, vertices, count);
     }
-    if (needs & VertexEyeNormal && ModelViewWithInverse(context)->inverse.type != MATRIX_GENERAL) {
+    if (needs & VertexEyeNormal && !HasPerspective(context->matrices.modelView.top->matrix)) {
         TransformNormals(context, vertices, count);
     }
     for (Vertex* vertex = vertices; vertex < vertices + count; ++vertex) {

@@ -139,6 +139,11 @@ void InstallRasterPosProcs(GLContext* context, bool byProgram);
 // ---- Matrices ------------------------------------------------------------------------------------------------------
 
 void CopyMatrix(Matrix* destination, const Matrix* source);    // elements and type, not the transform procedures
+// Whether w may become another number than 1.
+inline bool HasPerspective(const Matrix& matrix) {
+    const float* m = matrix.m;
+    return m[3] != 0 || m[7] != 0 || m[11] != 0 || m[15] != 1;
+}
 void InvertMatrix(Matrix* destination, const Matrix* source);  // gives the transposed inverse
 void MakeIdentityMatrix(Matrix* matrix);
 void MultMatrix(Matrix* out, const Matrix* a, const Matrix* b);  // b x a; out may be b

@@ -33,10 +33,14 @@ void PickProjectProcs(GLContext* context) {
         procs.finish[2] = FinishVertex3;
         procs.finish[3] = FinishVertex4;
     }
-    procs.placeRun = enable.bits & EnableVertexProgram ? PlaceRunByProgram
-                     : context->codegen.pool           ? PlaceRunByCode
-                                                       : PlaceRun;
-    procs.finishRun = FinishRun;
+    const bool program = enable.bits & EnableVertexProgram, code = context->codegen.pool;
+    procs.placeRun = program ? PlaceRunByProgram : code ? PlaceRunByCode : PlaceRun;
+    const bool codeFinishes =
+        code && !program && context->visual.rgba && !HasPerspective(context->matrices.modelView.top->matrix);
+    procs.finishRun = codeFinishes ? FinishRunByCode : FinishRun;
+    if (!context->geometry.needs.front) {
+        procs.finishRun = Nop;
+    }
     context->procs.pickBatch(context);
 }
 

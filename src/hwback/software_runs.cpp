@@ -155,27 +155,33 @@ private:
 
 }  // namespace
 
-// Readies what the chip draws without help: the vertices that are to be seen.
-static void PackVisible(GLContext* context, Vertex* v, int count, PackedRun* packed) {
+// Computes what the vertices that are to be seen still lack, and calls use(first, end) for each part of the run that
+// has no others.
+template <class Use>
+static void FinishVisible(GLContext* context, Vertex* v, int count, uint32_t needs, const Use& use) {
     for (int end, i = 0; i < count; i = end + 1) {
         for (end = i; end < count && !(v[end].flags & VertexClipMask);) {
             ++end;
         }
-        context->geometry.procs.finishRun(context, v + i, end - i, context->geometry.needs.front);
-        PackVertices(context, v, i, end, packed);
+        context->geometry.procs.finishRun(context, v + i, end - i, needs);
+        use(i, end);
     }
 }
 
 template <GLenum Mode> static void RenderSw(GLContext* context, Vertex* v, int count) {
     const uint32_t outcodes = PlaceVertices(context, v, count);
+    const NeedMasks& needs = context->geometry.needs;
     const bool asTheyAre = TakesVerticesAsTheyAre(context, ClassOfMode(Mode));
     PackedRun packed;
     packed.size = int(context->hw.formats[ClassOfMode(Mode)].size >> 20);
     if (asTheyAre) {
-        PackVisible(context, v, count, &packed);
+        FinishVisible(context, v, count, needs.front,
+                      [&](int first, int end) { PackVertices(context, v, first, end, &packed); });
         if (!outcodes) {
             return CopyRun(context, Mode, packed, count);
         }
+    } else if (context->codegen.pool) {  // both sides at once cost it less than one by one
+        FinishVisible(context, v, count, needs.front | needs.back, [](int, int) {});
     }
     SoftwareRun run(context, ClassOfMode(Mode));
     SoftwarePrimitives<Mode> primitives = {context, v, count, run, asTheyAre ? &packed : nullptr};

@@ -11,17 +11,6 @@
 
 namespace {
 
-void EmitPlaces(Assembler& code, TnlConstantPool& pool) {
-    EmitLoadVectors(code, &Vertex::object);
-    for (int i = 0; i < 4; ++i) {
-        code.Movaps(At(pool.object[i]), Xmm(i));
-    }
-    for (int row = 0; row < 4; ++row) {
-        EmitRow<4>(code, Xmm::X5, Xmm::X4, At(pool.modelView[row]));
-        code.Movaps(At(pool.eye[row]), Xmm::X5);
-    }
-}
-
 class GeneratedFinish : public testing::Test {
 protected:
     static constexpr size_t Most = 13;
@@ -29,7 +18,7 @@ protected:
     GLContext* context = test.context;
     DispatchTable& gl = test.gl;
     BlockRunner runner{[](Assembler& code, TnlConstantPool& pool) {
-        EmitPlaces(code, pool);
+        EmitEyePositions(code, pool);
         EmitNormals(code, pool);
         EmitFog(code, pool);
         EmitTexCoords(code, pool);
@@ -107,14 +96,11 @@ protected:
     void Compare() {
         ValidatePending(context);
         TnlConstantPool& pool = runner.pool;
-        const MatrixStackEntry* top = context->matrices.modelView.top;
-        for (int i = 0; i < 16; ++i) {
-            pool.modelView[i % 4][i / 4] = Splat(top->matrix.m[i]);
+        pool.object[3] = Splat(1);
+        for (const auto takeUp :
+             {TakeUpPlaces, TakeUpNormals, TakeUpLights, TakeUpMaterials, TakeUpFog, TakeUpTexCoords}) {
+            takeUp(context, pool);
         }
-        TakeUpNormals(context, pool);
-        TakeUpLighting(context, pool);
-        TakeUpFog(context, pool);
-        TakeUpTexCoords(context, pool);
         pool.needs = context->geometry.needs.front | context->geometry.needs.back;
         const std::vector<Vertex> vertices = MakeVertices();
         for (size_t count : {size_t(1), size_t(2), size_t(3), size_t(4), Most}) {
