@@ -71,62 +71,63 @@ template <class T> static Mem Of(const T& fieldOfFirst) {
     return At(fieldOfFirst, Gpr::Ecx);
 }
 
+// For a light that isn't infinitely far: the way there, and what is left of its strength.
+static void EmitWayToLight(Assembler& code, TnlConstantPool& pool, const TnlLight& light) {
+    for (int i = 0; i < 3; ++i) {
+        code.Movaps(Vector[i], Of(light.position[i]));
+        code.Subps(Vector[i], At(pool.eye[i]));
+    }
+    EmitNormalize(code);
+    const Xmm distance = Xmm::X0, weakening = Xmm::X1, strength = Xmm::X2, defined = Xmm::X3;
+    code.Movaps(weakening, Of(light.attenuation[2]));
+    code.Mulps(weakening, distance);
+    code.Addps(weakening, Of(light.attenuation[1]));
+    code.Mulps(weakening, distance);
+    code.Addps(weakening, Of(light.attenuation[0]));
+    code.Movaps(defined, At(Zero));
+    code.Cmpps(Comparison::NotEqual, defined, weakening);
+    code.Movaps(strength, At(One));
+    code.Divps(strength, weakening);
+    code.Andps(strength, defined);
+    code.Movaps(At(pool.strength), strength);
+}
+
+static void EmitSpot(Assembler& code, TnlConstantPool& pool, const TnlLight& light) {
+    const Xmm inside = Xmm::X6, cosine = Xmm::X7;
+    EmitDot3(code, cosine, At(pool.toLight), Of(light.spotDirection));
+    code.Xorps(cosine, At(SignBit));
+    code.Movaps(inside, Of(light.cosCutoff));
+    code.Cmpps(Comparison::LessEqual, inside, cosine);
+    code.Movaps(Xmm::X0, cosine);
+    code.Movaps(Xmm::X1, Of(light.spotExponent));
+    EmitPow(code);
+    code.Andps(Xmm::X0, inside);
+    code.Mulps(Xmm::X0, At(pool.strength));
+    code.Movaps(At(pool.strength), Xmm::X0);
+}
+
 // Finds pool.toLight, pool.halfVector and pool.strength for each vertex.
-static void EmitIncidence(Assembler& code, TnlConstantPool& pool) {
-    const TnlLight& light = pool.lights[0];
+static void EmitIncidence(Assembler& code, TnlConstantPool& pool, const TnlLight& light) {
     code.Movaps(Xmm::X0, At(One));
     code.Movaps(At(pool.strength), Xmm::X0);
     EmitLoadVector(code, Of(light.direction));
-    code.IfNoBits(Of(light.distantOn), 1, [&] {
-        for (int i = 0; i < 3; ++i) {
-            code.Movaps(Vector[i], Of(light.position[i]));
-            code.Subps(Vector[i], At(pool.eye[i]));
-        }
-        EmitNormalize(code);
-        const Xmm distance = Xmm::X0, weakening = Xmm::X1, strength = Xmm::X2, defined = Xmm::X3;
-        code.Movaps(weakening, Of(light.attenuation[2]));
-        code.Mulps(weakening, distance);
-        code.Addps(weakening, Of(light.attenuation[1]));
-        code.Mulps(weakening, distance);
-        code.Addps(weakening, Of(light.attenuation[0]));
-        code.Movaps(defined, At(Zero));
-        code.Cmpps(Comparison::NotEqual, defined, weakening);
-        code.Movaps(strength, At(One));
-        code.Divps(strength, weakening);
-        code.Andps(strength, defined);
-        code.Movaps(At(pool.strength), strength);
-    });
+    code.IfNoBits(Of(light.distantOn), 1, [&] { EmitWayToLight(code, pool, light); });
     EmitStoreVector(code, At(pool.toLight));
-
     for (int i = 0; i < 3; ++i) {
         code.Addps(Vector[i], At(pool.toViewer[i]));
     }
     EmitNormalize(code);
     EmitStoreVector(code, At(pool.halfVector));
-
-    code.IfBits(Of(light.spotOn), 1, [&] {
-        const Xmm inside = Xmm::X6, cosine = Xmm::X7;
-        EmitDot3(code, cosine, At(pool.toLight), Of(light.spotDirection));
-        code.Xorps(cosine, At(SignBit));
-        code.Movaps(inside, Of(light.cosCutoff));
-        code.Cmpps(Comparison::LessEqual, inside, cosine);
-        code.Movaps(Xmm::X0, cosine);
-        code.Movaps(Xmm::X1, Of(light.spotExponent));
-        EmitPow(code);
-        code.Andps(Xmm::X0, inside);
-        code.Mulps(Xmm::X0, At(pool.strength));
-        code.Movaps(At(pool.strength), Xmm::X0);
-    });
+    code.IfBits(Of(light.spotOn), 1, [&] { EmitSpot(code, pool, light); });
 }
 
 static constexpr Xmm Cosine = Xmm::X5, HighlightCosine = Xmm::X6;
 
-// What one side throws back of a light. `follows`: its strength is another one at each vertex.
-static void EmitReflection(Assembler& code, TnlConstantPool& pool, int side, bool follows) {
-    const TnlLight& light = pool.lights[0];
+// What one side throws back of a light, which may reach the vertices weakened, by pool.strength.
+static void EmitReflection(Assembler& code, TnlConstantPool& pool, const TnlLight& light, int side, bool weakened) {
     const TnlMaterial& material = pool.materials[side];
     const auto weaken = [&](Xmm color) {
-        if (follows) {
+        if (weakened) {
             code.Mulps(color, At(pool.strength));
         }
     };
@@ -168,8 +169,8 @@ static void EmitReflection(Assembler& code, TnlConstantPool& pool, int side, boo
     }
 }
 
-static void EmitReflections(Assembler& code, TnlConstantPool& pool, const Mem& toLight, const Mem& halfVector,
-                            bool follows) {
+static void EmitReflections(Assembler& code, TnlConstantPool& pool, const TnlLight& light, const Mem& toLight,
+                            const Mem& halfVector, bool weakened) {
     EmitDot3(code, Cosine, At(pool.normal), toLight);
     EmitDot3(code, HighlightCosine, At(pool.normal), halfVector);
     ForNeededSides(code, pool, [&](int side) {
@@ -177,7 +178,7 @@ static void EmitReflections(Assembler& code, TnlConstantPool& pool, const Mem& t
             code.Xorps(Cosine, At(SignBit));
             code.Xorps(HighlightCosine, At(SignBit));
         }
-        EmitReflection(code, pool, side, follows);
+        EmitReflection(code, pool, light, side, weakened);
     });
 }
 
@@ -232,6 +233,7 @@ static void EmitStoreColors(Assembler& code, TnlConstantPool& pool, int side) {
     store(fields[side].color, pool.materials[side].alpha);
 }
 
+// The body is given the first light, whose fields stand for those of each.
 template <class Body> static void EmitForEachLight(Assembler& code, TnlConstantPool& pool, Body body) {
     Label next, end;
     code.Mov(Gpr::Ecx, 0);
@@ -251,11 +253,12 @@ void EmitLighting(Assembler& code, TnlConstantPool& pool) {
         EmitToViewer(code, pool);
         EmitForEachLight(code, pool, [&](const TnlLight& light) {
             code.IfBits(Of(light.followsVertexOn), 1, [&] {
-                EmitIncidence(code, pool);
-                EmitReflections(code, pool, At(pool.toLight), At(pool.halfVector), true);
+                EmitIncidence(code, pool, light);
+                EmitReflections(code, pool, light, At(pool.toLight), At(pool.halfVector), true);
             });
-            code.IfNoBits(Of(light.followsVertexOn), 1,
-                          [&] { EmitReflections(code, pool, Of(light.direction), Of(light.halfVector), false); });
+            code.IfNoBits(Of(light.followsVertexOn), 1, [&] {
+                EmitReflections(code, pool, light, Of(light.direction), Of(light.halfVector), false);
+            });
         });
         ForNeededSides(code, pool, [&](int side) { EmitStoreColors(code, pool, side); });
     });
