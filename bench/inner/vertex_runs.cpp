@@ -70,8 +70,11 @@ static void Transform(benchmark::State& state, bool generated, size_t work) {
         vertices[size_t(i)] = {.object = {float(i) / Count, 0.5f, 0, 1}, .normal = {0, 0.6f, 0.8f}};
     }
     const auto place = generated ? PlaceRunByCode : PlaceRun;
-    const auto finish = generated ? FinishRunByCode : FinishRun;
     const uint32_t needs = context->geometry.needs.front;
+    auto finish = generated ? FinishRunByCode : FinishRun;
+    if (!needs) {
+        finish = Nop;
+    }
     const std::string beside = std::string("Portable") + Works[work].name;
     for (auto _ : Measure(state, generated ? beside.c_str() : "", Count)) {
         for (Vertex& vertex : vertices) {

@@ -52,8 +52,11 @@ static void EmitTransform(Assembler& code, const Lanes (&matrix)[4][4]) {
     for (int i = 0; i < 4; ++i) {
         code.Mulps(Xmm(i), At(matrix[3][i]));
     }
+    for (int i = 1; i < 4; ++i) {
+        code.Addps(Xmm::X0, Xmm(i));
+    }
+    code.Movaps(Xmm::X3, Xmm::X0);
     for (int i = 0; i < 3; ++i) {
-        code.Addps(Xmm::X3, Xmm(i));
         code.Movaps(Xmm(i), Vector[i]);
     }
 }

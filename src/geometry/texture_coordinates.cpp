@@ -1,4 +1,6 @@
 // Texture coordinates that the driver computes: generated, transformed, and those of the depth comparison.
+#include <emmintrin.h>
+
 #include "geometry/geometry.h"
 #include "glcore/glcore.h"
 
@@ -6,9 +8,14 @@ static float Dot4(const float a[4], const float b[4]) {
     return a[0] * b[0] + a[1] * b[1] + a[2] * b[2] + a[3] * b[3];
 }
 
+// Sums run in the order of the columns, as in generated code.
 static void TransformByMatrix(const GLContext* context, int unit, float coords[4]) {
-    const Matrix& matrix = context->matrices.texture[unit].top->matrix;
-    matrix.transform4(coords, coords, &matrix);
+    const float* m = context->matrices.texture[unit].top->matrix.m;
+    __m128 sum = _mm_loadu_ps(m) * _mm_set1_ps(coords[0]);
+    for (int i = 1; i < 4; ++i) {
+        sum += _mm_loadu_ps(m + i * 4) * _mm_set1_ps(coords[i]);
+    }
+    _mm_storeu_ps(coords, sum);
 }
 
 // ---- Reflection ----------------------------------------------------------------------------------------------------
