@@ -209,7 +209,7 @@ bool MakeCurrentHw(GLContext* context) {
         FollowWindowBuffers(context);
         FollowColorFormat(context);             // the display mode may have changed meanwhile
         context->procs.applyViewport(context);  // and the scissor box
-        MarkDirty(context, DIRTY_SCISSOR | DIRTY_VIEWPORT);
+        MarkDirty(context, DIRTY_SCISSOR | DIRTY_VIEWPORT | DIRTY_PROGRAM);  // which others may have changed
     } else {
         SetupContextBuffersHw(context);
         if (!InitContextState(context)) {

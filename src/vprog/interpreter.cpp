@@ -159,7 +159,7 @@ static void StoreColor(const GLContext* context, float to[4], const float from[4
     }
 }
 
-static void StoreResults(GLContext* context, const ProgramObject& program, Vertex* vertex) {
+static void StoreResults(GLContext* context, const LoadedProgram& program, Vertex* vertex) {
     const float(*results)[4] = context->programs.registers + RegisterResults;
     auto isWritten = [&program](int result) { return program.writtenResults >> result & 1; };
     for (int unit = 0; unit < context->limits.textureUnits; ++unit) {
@@ -187,14 +187,14 @@ static void StoreResults(GLContext* context, const ProgramObject& program, Verte
 }
 
 void RunVertexProgram(GLContext* context, Vertex* vertex) {
-    const ProgramObject& program = *context->programs.current;
-    if (!program.instructions) {  // outside of every clip plane: the vertex draws nothing
+    const LoadedProgram* program = context->programs.running;
+    if (!program) {  // outside of every clip plane: the vertex draws nothing
         SetGLError(GL_INVALID_OPERATION);
         constexpr float outside[4] = {2, 2, 2, 1};
         memcpy(vertex->clip, outside, sizeof outside);
         return;
     }
-    RefreshProgramAttribs(context, program, *vertex);
-    RunProgram(program.instructions, context->programs.registers);
-    StoreResults(context, program, vertex);
+    RefreshProgramAttribs(context, *program, *vertex);
+    RunProgram(program->instructions, context->programs.registers);
+    StoreResults(context, *program, vertex);
 }

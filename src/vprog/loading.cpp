@@ -1,5 +1,6 @@
 // From program text to what the interpreter runs: each variable gets its register, equal bindings share one.
 #include <cstdlib>
+#include <utility>
 
 #include "glcore/glcore.h"
 #include "vprog/parser.h"
@@ -139,27 +140,31 @@ template <class T> static const T* PutIntoBlock(uint8_t*& cursor, const T* from,
     return to;
 }
 
-static bool TranslateProgram(ProgramParser* parser, ProgramObject* program) {
+// With one reference, the caller's; null after an error.
+static LoadedProgram* TranslateProgram(ProgramParser* parser) {
     Placement placement;
     if (!PlaceVariables(parser, placement)) {
-        return false;
+        return nullptr;
     }
-    const int count = parser->instructionCount;
-    const size_t size = size_t(parser->constantCount) * sizeof(ProgramConstant) +
+    const int count = parser->instructionCount, length = int(parser->end - parser->text);
+    const size_t size = sizeof(LoadedProgram) + size_t(parser->constantCount) * sizeof(ProgramConstant) +
                         size_t(count + 1) * sizeof(ProgramInstruction) +
-                        size_t(placement.attribs.count + placement.params.count) * sizeof(ProgramBinding);
-    program->block = calloc(1, size);
-    if (!program->block) {
+                        size_t(placement.attribs.count + placement.params.count) * sizeof(ProgramBinding) +
+                        size_t(length);
+    auto* program = static_cast<LoadedProgram*>(calloc(1, size));
+    if (!program) {
         RaiseProgramOutOfMemory(parser);
-        return false;
+        return nullptr;
     }
-    auto* cursor = static_cast<uint8_t*>(program->block);
+    auto* cursor = reinterpret_cast<uint8_t*>(program + 1);
+    program->refCount = 1;
     program->constants = PutIntoBlock(cursor, parser->constants, parser->constantCount);
     auto* instructions = reinterpret_cast<ProgramInstruction*>(cursor);
     cursor += size_t(count + 1) * sizeof(ProgramInstruction);
     program->attribs = PutIntoBlock(cursor, placement.attribs.bindings, placement.attribs.count);
     program->params = PutIntoBlock(cursor, placement.params.bindings, placement.params.count);
-    program->writtenResults = 0;
+    program->text = PutIntoBlock(cursor, parser->text, length);
+    program->length = length;
     for (int i = 0; i < count; ++i) {
         const ProgramBinding& destination = parser->instructions[i].destination->binding;
         instructions[i] = TranslateInstruction(parser->instructions[i]);
@@ -170,11 +175,10 @@ static bool TranslateProgram(ProgramParser* parser, ProgramObject* program) {
     program->instructionCount = count;
     program->attribCount = placement.attribs.count;
     program->paramCount = placement.params.count;
-    program->constantCount = parser->constantCount;
     program->temporaryCount = placement.temporaryCount;
     program->addressCount = placement.addressCount;
     program->positionInvariant = parser->positionInvariant;
-    return true;
+    return program;
 }
 
 static void FreeVariables(ProgramVariable* variable) {
@@ -188,43 +192,36 @@ static void FreeVariables(ProgramVariable* variable) {
     }
 }
 
-void UnloadProgram(ProgramObject* program) {
-    free(program->text);
-    free(program->block);
-    program->text = nullptr;
-    program->block = nullptr;
-    program->instructions = nullptr;
-    program->attribs = program->params = nullptr;
-    program->constants = nullptr;
-    program->attribCount = program->paramCount = program->constantCount = 0;
+void ReleaseLoadedProgram(LoadedProgram* program) {
+    if (program && InterlockedDecrement(&program->refCount) == 0) {
+        free(program);
+    }
 }
 
-void LoadProgram(GLContext* context, ProgramObject* program, const char* text, GLsizei length) {
-    UnloadProgram(program);
-    auto* copy = static_cast<char*>(malloc(size_t(length) + 1));
+static LoadedProgram* ParseProgram(GLContext* context, const char* text, GLsizei length) {
     auto* parser = static_cast<ProgramParser*>(calloc(1, sizeof(ProgramParser)));
-    if (!copy || !parser) {
-        free(copy);
-        free(parser);
-        return SetGLError(GL_OUT_OF_MEMORY);
+    if (!parser) {
+        SetGLError(GL_OUT_OF_MEMORY);
+        return nullptr;
     }
-    memcpy(copy, text, size_t(length));
-    copy[length] = '\0';
     parser->context = context;
-    parser->text = parser->cursor = copy;
-    parser->end = copy + length;
+    parser->text = parser->cursor = text;
+    parser->end = text + length;
     parser->errorPosition = -1;
     parser->errorString = "";
     parser->lastVariable = &parser->variables;
     parser->lastAnonymous = &parser->anonymous;
-    if (ParseProgramText(parser) && TranslateProgram(parser, program)) {
-        program->text = copy;
-        copy = nullptr;
-    }
+    LoadedProgram* program = ParseProgramText(parser) ? TranslateProgram(parser) : nullptr;
     context->programs.errorPosition = parser->errorPosition;
     context->programs.errorString = parser->errorString;
     FreeVariables(parser->variables);
     FreeVariables(parser->anonymous);
-    free(copy);
     free(parser);
+    return program;
+}
+
+void LoadProgram(GLContext* context, ProgramObject* program, const char* text, GLsizei length) {
+    LoadedProgram* next = ParseProgram(context, text, length);
+    const NameTableLock lock(context->programs.names);
+    ReleaseLoadedProgram(std::exchange(program->loaded, next));
 }

@@ -11,7 +11,7 @@
 
 static void DestroyProgram(GLContext*, NamedObject* object) {
     auto* program = static_cast<ProgramObject*>(object);
-    UnloadProgram(program);
+    ReleaseLoadedProgram(program->loaded);
     free(program);
 }
 
@@ -87,7 +87,9 @@ void FreeProgramState(GLContext* context) {
     ProgramState& programs = context->programs;
     UnlockNamedObject(context, programs.current);
     UnlockNamedObject(context, programs.defaultProgram);
+    ReleaseLoadedProgram(programs.running);
     programs.current = programs.defaultProgram = nullptr;
+    programs.running = nullptr;
     ReleaseNameTable(context, programs.names);
 }
 
@@ -177,9 +179,9 @@ void APIENTRY ExecGetProgramStringARB(GLenum target, GLenum pname, GLvoid* strin
     if (target != GL_VERTEX_PROGRAM_ARB || pname != GL_PROGRAM_STRING_ARB) {
         return SetGLError(GL_INVALID_VALUE);
     }
-    const ProgramObject* program = context->programs.current;
-    if (program->text) {
-        memcpy(string, program->text, size_t(program->length));
+    const NameTableLock lock(context->programs.names);
+    if (const LoadedProgram* loaded = context->programs.current->loaded) {
+        memcpy(string, loaded->text, size_t(loaded->length));
     }
 }
 
@@ -191,31 +193,34 @@ void APIENTRY ExecGetProgramivARB(GLenum target, GLenum pname, GLint* params) {
     if (target != GL_VERTEX_PROGRAM_ARB) {
         return SetGLError(GL_INVALID_OPERATION);
     }
+    const NameTableLock lock(context->programs.names);
     const ProgramObject& program = *context->programs.current;
+    static constexpr LoadedProgram nothing = {};
+    const LoadedProgram& loaded = program.loaded ? *program.loaded : nothing;
     switch (pname) {
         case GL_PROGRAM_LENGTH_ARB: *params = program.length; return;
         case GL_PROGRAM_FORMAT_ARB: *params = GLint(program.format); return;
         case GL_PROGRAM_BINDING_ARB: *params = GLint(program.name); return;
         case GL_PROGRAM_INSTRUCTIONS_ARB:
-        case GL_PROGRAM_NATIVE_INSTRUCTIONS_ARB: *params = program.instructionCount; return;
+        case GL_PROGRAM_NATIVE_INSTRUCTIONS_ARB: *params = loaded.instructionCount; return;
         case GL_MAX_PROGRAM_INSTRUCTIONS_ARB:
         case GL_MAX_PROGRAM_NATIVE_INSTRUCTIONS_ARB: *params = MaxProgramInstructions; return;
         case GL_PROGRAM_TEMPORARIES_ARB:
-        case GL_PROGRAM_NATIVE_TEMPORARIES_ARB: *params = program.temporaryCount; return;
+        case GL_PROGRAM_NATIVE_TEMPORARIES_ARB: *params = loaded.temporaryCount; return;
         case GL_MAX_PROGRAM_TEMPORARIES_ARB:
         case GL_MAX_PROGRAM_NATIVE_TEMPORARIES_ARB: *params = MaxProgramTemporaries; return;
         case GL_PROGRAM_PARAMETERS_ARB:
-        case GL_PROGRAM_NATIVE_PARAMETERS_ARB: *params = program.paramCount; return;
+        case GL_PROGRAM_NATIVE_PARAMETERS_ARB: *params = loaded.paramCount; return;
         case GL_MAX_PROGRAM_PARAMETERS_ARB:
         case GL_MAX_PROGRAM_NATIVE_PARAMETERS_ARB:
         case GL_MAX_PROGRAM_LOCAL_PARAMETERS_ARB:
         case GL_MAX_PROGRAM_ENV_PARAMETERS_ARB: *params = MaxProgramParams; return;
         case GL_PROGRAM_ATTRIBS_ARB:
-        case GL_PROGRAM_NATIVE_ATTRIBS_ARB: *params = program.attribCount; return;
+        case GL_PROGRAM_NATIVE_ATTRIBS_ARB: *params = loaded.attribCount; return;
         case GL_MAX_PROGRAM_ATTRIBS_ARB:
         case GL_MAX_PROGRAM_NATIVE_ATTRIBS_ARB: *params = MaxProgramAttribs; return;
         case GL_PROGRAM_ADDRESS_REGISTERS_ARB:
-        case GL_PROGRAM_NATIVE_ADDRESS_REGISTERS_ARB: *params = program.addressCount; return;
+        case GL_PROGRAM_NATIVE_ADDRESS_REGISTERS_ARB: *params = loaded.addressCount; return;
         case GL_MAX_PROGRAM_ADDRESS_REGISTERS_ARB:
         case GL_MAX_PROGRAM_NATIVE_ADDRESS_REGISTERS_ARB: *params = MaxAddressRegisters; return;
         case GL_PROGRAM_UNDER_NATIVE_LIMITS_ARB: *params = GL_TRUE; return;

@@ -146,26 +146,31 @@ struct ProgramInstruction {
     ProgramOperand sources[3];
 };
 
+// What a text became. It never changes: contexts that share the object may run it while one of them loads the next.
+struct LoadedProgram {
+    int32_t refCount;
+    bool positionInvariant;
+    uint32_t writtenResults;  // one bit for each
+    int32_t instructionCount, attribCount, paramCount;
+    int32_t temporaryCount, addressCount;
+    const ProgramInstruction* instructions;  // the last one is OpEnd
+    const ProgramBinding *attribs, *params;
+    const ProgramConstant* constants;
+    const char* text;
+    GLsizei length;
+};
+
 struct ProgramObject : NamedObject {
     uint32_t name;
     GLsizei length;
     GLenum format;
     float local[MaxProgramParams][4];
-
-    char* text;                              // of the last successful load; `length` bytes
-    void* block;                             // holds all that follows
-    const ProgramInstruction* instructions;  // the last one is OpEnd; null: nothing is loaded
-    const ProgramBinding *attribs, *params;
-    const ProgramConstant* constants;
-    int32_t instructionCount, attribCount, paramCount, constantCount;
-    int32_t temporaryCount, addressCount;
-    uint32_t writtenResults;  // one bit for each
-    bool positionInvariant;
+    LoadedProgram* loaded;  // null when the last text was wrong; under the lock of the names
 };
 
 // Loads text into an object; the outcome stands in the object and in the context's error position and string.
 void LoadProgram(GLContext* context, ProgramObject* program, const char* text, GLsizei length);
-void UnloadProgram(ProgramObject* program);
+void ReleaseLoadedProgram(LoadedProgram* program);  // or null
 
 // Fill the registers that hold vertex attributes, for each vertex, and those that hold state, at validation.
-void RefreshProgramAttribs(GLContext* context, const ProgramObject& program, const Vertex& vertex);
+void RefreshProgramAttribs(GLContext* context, const LoadedProgram& program, const Vertex& vertex);

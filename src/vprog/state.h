@@ -3,6 +3,7 @@
 
 #include "context/basics.h"
 
+struct LoadedProgram;
 struct NameTable;
 struct ProgramObject;
 
@@ -29,6 +30,7 @@ enum ProgramRegister {
 struct ProgramState {
     ProgramObject* current;         // never null after the context's creation
     ProgramObject* defaultProgram;  // name 0
+    LoadedProgram* running;         // of the current one, since the last validation; null: nothing is loaded
     float env[MaxProgramParams][4];
     int32_t errorPosition;  // of the last load; -1: none
     const char* errorString;

@@ -17,7 +17,7 @@ static void Copy(float out[4], const float from[4]) {
     memcpy(out, from, sizeof(float) * 4);
 }
 
-void RefreshProgramAttribs(GLContext* context, const ProgramObject& program, const Vertex& vertex) {
+void RefreshProgramAttribs(GLContext* context, const LoadedProgram& program, const Vertex& vertex) {
     for (int i = 0; i < program.attribCount; ++i) {
         const ProgramBinding& binding = program.attribs[i];
         float* out = context->programs.registers[RegisterAttribs + i];
@@ -195,7 +195,21 @@ static void ReadState(GLContext* context, const ProgramBinding& binding, float o
         }
         case BIND_PROGRAM_ENV: return Copy(out, context->programs.env[selector]);
         case BIND_PROGRAM_LOCAL: return Copy(out, context->programs.current->local[selector]);
-        default: return Copy(out, context->programs.current->constants[selector].value);
+        default: return Copy(out, context->programs.running->constants[selector].value);
+    }
+}
+
+// The current object may have been given another program, by this context or by one that shares it.
+static void FollowLoadedProgram(GLContext* context) {
+    ProgramState& programs = context->programs;
+    const NameTableLock lock(programs.names);
+    LoadedProgram* loaded = programs.current->loaded;
+    if (loaded != programs.running) {
+        ReleaseLoadedProgram(programs.running);
+        programs.running = loaded;
+        if (loaded) {
+            InterlockedIncrement(&loaded->refCount);
+        }
     }
 }
 
@@ -206,8 +220,9 @@ void ValidateVertexProgram(GLContext* context) {
     if (!on) {
         return;
     }
-    const ProgramObject& program = *context->programs.current;
-    for (int i = 0; i < program.paramCount; ++i) {
-        ReadState(context, program.params[i], context->programs.registers[RegisterParams + i]);
+    FollowLoadedProgram(context);
+    const LoadedProgram* program = context->programs.running;
+    for (int i = 0; program && i < program->paramCount; ++i) {
+        ReadState(context, program->params[i], context->programs.registers[RegisterParams + i]);
     }
 }

@@ -2,6 +2,7 @@
 #include <functional>
 
 #include "support/chips.h"
+#include "support/second_thread.h"
 
 #include <GL/glext.h>
 
@@ -239,6 +240,39 @@ TEST_P(ProgramDrawing, GivesPlacesSizesAndColoursOfBothSides) {
     glEnable(GL_VERTEX_PROGRAM_TWO_SIDE_ARB);
     EXPECT_EQ(DrawAnew([&] { Triangles(otherWay, 3); }).Count(0x00FF00), Size * Size);
     EXPECT_EQ(DrawAnew([&] { Triangles(Everywhere, 3); }).Count(0xFF0000), Size * Size);
+    EXPECT_EQ(glGetError(), GLenum(GL_NO_ERROR));
+}
+
+// One context loads what another one draws with, before it is current again or on a thread of its own.
+TEST_P(ProgramDrawing, SharesWholePrograms) {
+    TestWindow window({.client = {0, 0, Size, Size}});
+    const auto bind = ExtensionProc<PFNGLBINDPROGRAMARBPROC>("glBindProgramARB");
+    const auto draw = [] { return DrawAnew([] { Triangles(Everywhere, 3); }); };
+    HGLRC other = wglCreateContext(window.dc);
+    ASSERT_TRUE(wglShareLists(window.context, other));
+    bind(GL_VERTEX_PROGRAM_ARB, 5);
+    Load(Move + "MOV result.color,{1,0,0,1};");
+    glEnable(GL_VERTEX_PROGRAM_ARB);
+    EXPECT_EQ(draw().Count(0xFF0000), Size * Size);
+
+    const std::string place = "MOV result.position,vertex.position;";
+    EXPECT_TRUE(wglMakeCurrent(window.dc, other));
+    bind(GL_VERTEX_PROGRAM_ARB, 5);
+    Load(place + "MOV result.color,{0,0,1,1};");
+    EXPECT_TRUE(wglMakeCurrent(window.dc, window.context));
+    EXPECT_EQ(draw().Count(0x0000FF), Size * Size);
+
+    SecondThread thread;
+    thread.Do([&] {
+        EXPECT_TRUE(wglMakeCurrent(window.dc, other));
+        Load(place + "PARAM yellow={1,1,0,1};MUL result.color,yellow,{0,1,1,1};");
+    });
+    const Picture meanwhile = draw();
+    EXPECT_EQ(meanwhile.Count(0x0000FF) + meanwhile.Count(0x00FF00), Size * Size);
+    bind(GL_VERTEX_PROGRAM_ARB, 5);
+    EXPECT_EQ(draw().Count(0x00FF00), Size * Size);
+    thread.Do([&] { EXPECT_TRUE(wglDeleteContext(other)); });
+    EXPECT_EQ(draw().Count(0x00FF00), Size * Size);
     EXPECT_EQ(glGetError(), GLenum(GL_NO_ERROR));
 }
 
