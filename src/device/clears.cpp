@@ -307,16 +307,6 @@ static uint32_t PackClearColor32(const GLContext* context) {
     return channel(color[3]) << 24 | channel(color[0]) << 16 | channel(color[1]) << 8 | channel(color[2]);
 }
 
-// The clear colour as a pixel of the buffer.
-static uint32_t PackClearPixel(const SwColorBuffer* buffer) {
-    const float* color = buffer->context->state.colorBuffer.clearColor;
-    auto channel = [&](int i) { return Truncate<uint32_t>(color[i] * buffer->max[i]); };
-    if (buffer->record->bytesPerPixel == 2) {
-        return channel(0) << 11 | channel(1) << 5 | channel(2);
-    }
-    return channel(3) << 24 | channel(0) << 16 | channel(1) << 8 | channel(2);
-}
-
 static void ClearByEngine3D(SwColorBuffer* buffer, const BufferRecord* surface, const ClearRect& rect) {
     GLContext* context = buffer->context;
     BuildHwClearPacket(context, {ClearColorKind, rect, 1, PackClearColor32(context), surface});
@@ -387,7 +377,7 @@ void HwClearBack(SwColorBuffer* buffer) {
         ClearByEngine3D(buffer, surface, rect);
     } else {
         const Magnification by = supersampled ? SurfaceMagnification(context) : Magnification{1, 1};
-        HwFillRect2D(context, surface, Magnify(rect, by), PackClearPixel(buffer));
+        HwFillRect2D(context, surface, Magnify(rect, by), SwPackClearColor(buffer));
     }
     FinishClear(context);
 }

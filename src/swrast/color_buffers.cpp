@@ -256,7 +256,7 @@ void FormatColorBuffer(SwColorBuffer* buffer, const GLContext* context) {
 
 // ---- Clears --------------------------------------------------------------------------------------------------------
 
-static uint32_t PackClearPixel(const SwColorBuffer* buffer) {
+uint32_t SwPackClearColor(const SwColorBuffer* buffer) {
     const ColorBufferState& state = buffer->context->state.colorBuffer;
     if (!buffer->context->visual.rgba) {
         return Truncate<uint32_t>(state.clearIndex);
@@ -267,7 +267,7 @@ static uint32_t PackClearPixel(const SwColorBuffer* buffer) {
 }
 
 template <int Bytes> static void ClearPixels(SwColorBuffer* buffer, const Box& box) {
-    const uint32_t value = PackClearPixel(buffer) & buffer->writeMask, keep = buffer->keepMask;
+    const uint32_t value = SwPackClearColor(buffer) & buffer->writeMask, keep = buffer->keepMask;
     const BufferRecord* record = buffer->record;
     for (int y = box.y0; y < box.y1 && record->address; ++y) {
         uint8_t* at = record->address + y * record->pitchBytes + box.x0 * Bytes;

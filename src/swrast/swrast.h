@@ -151,6 +151,7 @@ void InitAccumBuffer(SwAccumBuffer* buffer, GLContext* context);
 void FollowColorFormat(GLContext* context);  // and what colours of the state are in it
 void FormatDepthBuffer(SwDepthBuffer* buffer, DepthWords words);
 
+uint32_t SwPackClearColor(const SwColorBuffer* buffer);  // the clear colour as a pixel
 // Clear a rectangle of the surface, rows as it counts them. The buffers are locked.
 void SwClearColor(SwColorBuffer* buffer, int x0, int y0, int x1, int y1);
 void SwClearDepth(SwDepthBuffer* buffer, int x0, int y0, int x1, int y1);

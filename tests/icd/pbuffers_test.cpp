@@ -117,11 +117,12 @@ TEST_P(PbufferImages, FollowTheScreen) {
     HGLRC context = wglCreateContext(dc);
     auto draw = [&](uint32_t color) {
         EXPECT_TRUE(wglMakeCurrent(dc, context));
-        Fill(0, 0, 64, 64, color);
+        Fill(0, 0, 64, 32, color);
+        Fill(0, 32, 64, 32, 0xFFFFFF);
         EXPECT_TRUE(SwapBuffers(dc));  // which shows nothing to anybody
         EXPECT_TRUE(wglMakeCurrent(window.dc, window.context));
         EXPECT_TRUE(gl.bind(pbuffer, WGL_FRONT_LEFT_ARB));
-        EXPECT_EQ(Shown(), Corners(4, color));
+        EXPECT_EQ(Shown(), (Corners{0xFFFFFF, 0xFFFFFF, color, color}));
         EXPECT_EQ(Sim::ScreenPixel(20, 40), 0u);
     };
     draw(Red);
@@ -132,6 +133,19 @@ TEST_P(PbufferImages, FollowTheScreen) {
         draw(Green);
         draw(Blue);
     }
+    // Another program had the screen.
+    const auto isLost = [&] {
+        int lost = -1;
+        EXPECT_TRUE(gl.query(pbuffer, WGL_PBUFFER_LOST_ARB, &lost));
+        return lost;
+    };
+    EXPECT_EQ(isLost(), 0);
+    Sim::SetScreenOwnedByOther(true);
+    EXPECT_EQ(isLost(), 1);
+    Sim::SetScreenOwnedByOther(false);
+    EXPECT_EQ(isLost(), 1);
+    EXPECT_TRUE(gl.bind(pbuffer, WGL_FRONT_LEFT_ARB));  // finds new surfaces
+    EXPECT_EQ(isLost(), 0);
     EXPECT_TRUE(wglDeleteContext(context));
 }
 
