@@ -112,6 +112,47 @@ TEST_P(Shapes, AreClippedToTheWindowAndToPlanes) {
     EXPECT_EQ(half.At(49, 0), 0u);
 }
 
+// A plane cuts a part away, and leaves the rest its highlights and its fog.
+TEST_P(Shapes, KeepTheirColorsWhenTheyAreClipped) {
+    TestWindow window({.client = {0, 0, 100, 100}});
+    const auto secondary = ExtensionProc<void(APIENTRY*)(float, float, float)>("glSecondaryColor3fEXT");
+    constexpr float mist[] = {0, 0, 1, 1};
+    constexpr double right[] = {1, 0, 0, 0};
+    glMatrixMode(GL_PROJECTION);
+    glFrustum(-1, 1, -1, 1, 1, 10);
+    glMatrixMode(GL_MODELVIEW);
+    glFogi(GL_FOG_MODE, GL_LINEAR);
+    glFogf(GL_FOG_START, 2.9f);
+    glFogf(GL_FOG_END, 3.4f);
+    glFogfv(GL_FOG_COLOR, mist);
+    glClipPlane(GL_CLIP_PLANE0, right);
+    const auto draw = [&] {
+        glColor3f(0.1f, 0.2f, 0);
+        glBegin(GL_TRIANGLES);
+        for (const auto& [x, y, z] : {std::array{-2.7f, -2.7f, -3.0f}, {2.9f, -2.9f, -3.2f}, {0.0f, 2.8f, -3.1f}}) {
+            secondary(x > 0 ? 0.8f : 0, y > 0 ? 0.7f : 0, 0);
+            glVertex3f(x, y, z);
+        }
+        glEnd();
+    };
+    for (const GLenum effect : {GL_COLOR_SUM_EXT, GL_FOG}) {
+        glEnable(effect);
+        const Picture whole = DrawAnew(draw);
+        glEnable(GL_CLIP_PLANE0);
+        const Picture part = DrawAnew(draw);
+        glDisable(GL_CLIP_PLANE0);
+        glDisable(effect);
+        int drawn = 0;
+        for (size_t i = 0; i < whole.pixels.size(); ++i) {
+            if (whole.pixels[i] && part.pixels[i]) {
+                ASSERT_LE(Distance(whole.pixels[i], part.pixels[i]), 8) << effect << " at " << i;
+                ++drawn;
+            }
+        }
+        EXPECT_NEAR(drawn, (100 * 100 - whole.Count(0)) / 2, 100) << effect;
+    }
+}
+
 TEST_P(Shapes, PointsAndLinesHaveTheirWidth) {
     TestWindow window({.client = {0, 0, 100, 100}});
     glMatrixMode(GL_PROJECTION);

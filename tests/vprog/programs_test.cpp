@@ -184,10 +184,13 @@ TEST_F(Programs, Compute) {
         {"LIT out,{1,0,0,5};", {1, 1, 0, 1}},
         {"LIT out,{-1,2,0,3};", {1, 0, 0, 1}},
         {"LIT out,{0.5,0.25,0,2};", {1, 0.5f, 0.0625f, 1}},
+        {"LIT out,{0.5,0.99,0,200};", {1, 0.5f, 0.276252f, 1}},  // the exponent ends at 128
         {"MAX out,{1,5,3,0},{2,4,3,0};", {2, 5, 3, 0}},
         {"MIN out,{1,5,3,0},{2,4,3,0};", {1, 4, 3, 0}},
         {"SGE out,{1,5,3,0},{2,4,3,0};", {0, 1, 1, 1}},
         {"SLT out,{1,5,3,0},{2,4,3,0};", {1, 0, 0, 0}},
+        {"PARAM z=0;TEMP nan;RCP nan,z.x;MUL nan,nan,z;SGE out,nan,vertex.position;", {1, 1, 1, 1}},
+        {"PARAM z=0;TEMP nan;RCP nan,z.x;MUL nan,nan,z;MAX out,nan,vertex.position;", {1, 2, 3, 4}},
         {"XPD out.xyz,{1,0,0},{0,1,0};", {0, 0, 1, Any}},
         {"SWZ out,{2,3,4,5},-x,0,1,-1;", {-2, 0, 1, -1}},
         {"SWZ out,-{2,3,4,5},-x,0,1,-1;", {2, 0, -1, 1}},
