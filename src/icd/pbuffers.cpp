@@ -154,7 +154,7 @@ HPBUFFERARB WINAPI wglCreatePbufferARB(HDC dc, int format, int width, int height
         SetGLError(GL_INVALID_VALUE);
         return nullptr;
     }
-    if (format < 1 || !DescribePixelFormatAttribs(dc, &attribs, format)) {
+    if (format < 1 || !DescribePixelFormatAttribs(dc, &attribs, format) || !attribs.drawToPbuffer) {
         return nullptr;
     }
     PbufferRecord pbuffer = {.width = width,

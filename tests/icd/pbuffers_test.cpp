@@ -209,7 +209,7 @@ TEST_F(Pbuffers, LeaveNothingWhenTheyFail) {
         EXPECT_FALSE(gl.create(window.dc, 6, width, height, nullptr));
         EXPECT_EQ(glGetError(), GLenum(GL_INVALID_VALUE));
     }
-    for (int format : {-1, 0, 13, 1000}) {
+    for (int format : {-1, 0, 1, 13, 1000}) {  // the first has no back buffer, which is what a pbuffer keeps
         EXPECT_FALSE(gl.create(window.dc, format, 64, 64, nullptr)) << format;
     }
     for (const char* function : {"CreateWindowExA", "GetDC", "RegisterClassExA", "GlobalAlloc"}) {
