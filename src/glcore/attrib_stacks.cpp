@@ -170,6 +170,7 @@ static void RestoreTextures(GLContext* context, const AttribStackRecord* record)
     if (!record->texturesSaved) {
         return;
     }
+    const TextureChange change(context);
     for (int unit = 0; unit < MaxTextureUnits; ++unit) {
         for (int target = 0; target < TextureTargetCount; ++target) {
             TextureObject*& binding = context->textures.bindings[unit][target];

@@ -45,6 +45,10 @@ inline void MarkDirtyOutside(GLContext* context, uint32_t groups) {
     std::atomic_ref(context->validation.markedOutside).fetch_or(groups);
 }
 
+inline bool IsMarkedOutside(GLContext* context, uint32_t groups) {
+    return std::atomic_ref(context->validation.markedOutside).load(std::memory_order_relaxed) & groups;
+}
+
 // Validates at once when a state change is pending; for calls that act outside a primitive.
 inline void ValidatePending(GLContext* context) {
     std::atomic_ref markedOutside(context->validation.markedOutside);

@@ -156,6 +156,7 @@ void APIENTRY ExecGetTexImage(GLenum target, GLint level, GLenum format, GLenum 
     if (!FormatFitsType(format, type)) {
         return SetGLError(GL_INVALID_OPERATION);
     }
+    const SharedTexturesLock lock(context);
     const TextureLevel& source = object->faces[TextureFaceOf(target)][level];
     if (source.data) {
         ReadTextureLevel(context, object, source, format, type, pixels);

@@ -4,6 +4,7 @@
 #include "hwback/hwback.h"
 #include "hwback/tnl_registers.h"
 #include "hwback/validators.h"
+#include "texture/texture.h"
 
 // Groups of state that a few registers follow, without a choice of procedures.
 constexpr uint32_t RegisterGroups =
@@ -58,6 +59,7 @@ static void ValidateRegisters(GLContext* context) {
 }
 
 void ValidateHwState(GLContext* context) {
+    const SharedTexturesLock lock(context);
     TakeUpNewBuffers(context);
     HwState& hw = context->hw;
     ValidationState& validation = context->validation;

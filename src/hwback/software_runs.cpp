@@ -8,6 +8,7 @@
 #include "hwback/render_runs.h"
 #include "hwback/validators.h"
 #include "hwemit/hwemit.h"
+#include "texture/texture.h"
 
 // ---- Vertices ------------------------------------------------------------------------------------------------------
 
@@ -33,7 +34,8 @@ public:
         : context(context),
           byProcessor(context->hw.fallback[int(PrimPoints) + primClass]),
           code(context->hw.primCodes[primClass]),
-          lockMask(context->buffers.lockMask) {
+          lockMask(context->buffers.lockMask),
+          textures(context) {
         if (context->renderMode != GL_RENDER) {
             byProcessor = false;
             return;
@@ -64,6 +66,7 @@ private:
     bool byProcessor;
     uint32_t code;
     uint32_t lockMask;
+    TextureReading textures;
 };
 
 template <GLenum Mode> struct SoftwarePrimitives {

@@ -210,7 +210,13 @@ bool PlaceTextures(GLContext* context) {
         !std::all_of(first, end, [context](const TextureObject* object) { return ChipSamples(context, object); })) {
         return false;
     }
-    if (std::all_of(first, end, [context](TextureObject* object) { return MakeResident(context, object); })) {
+    uint32_t clearances;
+    bool resident;
+    do {  // another thread may take a texture's surfaces away, and making room for the next one then frees them
+        clearances = context->textures.clearances;
+        resident = std::all_of(first, end, [context](TextureObject* object) { return MakeResident(context, object); });
+    } while (resident && clearances != context->textures.clearances);
+    if (resident) {
         return true;
     }
     OutputDebugStringA("VynGL : Not enough Video Merory for Texture\n");

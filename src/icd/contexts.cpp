@@ -1,5 +1,7 @@
 #include "icd/contexts.h"
 
+#include <atomic>
+
 #include "context/context.h"
 #include "device/device.h"
 #include "glcore/glcore.h"
@@ -262,18 +264,38 @@ void DeleteAllContexts() {
 
 // ---- Several contexts ----------------------------------------------------------------------------------------------
 
-BOOL WINAPI DrvShareLists(DHGLRC source, DHGLRC receiver) {
+// Whether the context's thread is in a call that takes its objects for its own.
+static bool HasOpenCalls(DHGLRC handle) {
+    bool open = false;
+    ForEachContext([&](WglContextRecord* record) {
+        open |= record->handle == handle && std::atomic_ref(record->context->textures.openCalls).load() > 0;
+    });
+    return open;
+}
+
+static bool ShareLists(DHGLRC source, DHGLRC receiver) {
     constexpr const char* function = "DrvShareLists";
-    GetCurrentContextAttach();
-    GlobalLock lock;
+    const GlobalLock lock;
     WglContextRecord* from = FindContext(source, function);
     WglContextRecord* to = from ? FindContext(receiver, function) : nullptr;
     if (!to) {
+        return false;
+    }
+    const bool inUse = to->ownerThread != NoThread && to->ownerThread != GetCurrentThreadId();
+    if (from != to && (inUse || !from->context->lifecycle.shareObjects(to->context, from->context))) {
+        ReportSystemError(function, ERROR_INVALID_PARAMETER);
+        return false;
+    }
+    return true;
+}
+
+BOOL WINAPI DrvShareLists(DHGLRC source, DHGLRC receiver) {
+    GetCurrentContextAttach();
+    if (!ShareLists(source, receiver)) {
         return FALSE;
     }
-    if (from != to && !from->context->lifecycle.shareObjects(to->context, from->context)) {
-        ReportSystemError(function, ERROR_INVALID_PARAMETER);
-        return FALSE;
+    while (HasOpenCalls(source)) {
+        Sleep(1);
     }
     return TRUE;
 }

@@ -5,6 +5,7 @@
 #include "geometry/geometry.h"
 #include "glcore/glcore.h"
 #include "pixel/pixel.h"
+#include "texture/texture.h"
 
 void ShadeRasterFragment(GLContext* context, Fragment* fragment) {
     const Vertex& raster = context->state.rasterVertex;
@@ -61,6 +62,7 @@ void RasterizeBitmapSw(GLContext* context, const BitmapParams& params, const GLu
         FeedbackPixels(context, GL_BITMAP_TOKEN);
     } else if (context->renderMode == GL_RENDER && bits) {
         PreparePixelCommand(context);
+        const TextureReading textures(context);
         LockContextBuffers(context);
         DrawBits(context, params, bits);
         UnlockContextBuffers(context);

@@ -10,6 +10,7 @@
 #include "pixel/packed_types.h"
 #include "pixel/span_chain.h"
 #include "swrast/swrast.h"
+#include "texture/texture.h"
 
 // ---- Drawing rows --------------------------------------------------------------------------------------------------
 
@@ -93,6 +94,7 @@ void DrawPixelsGeneric(GLContext* context, GLsizei width, GLsizei height, GLenum
     }
     ComputeSrcImageLayout(&span);
     const uint32_t mask = DrawLockMask(context, format);
+    const TextureReading textures(context);
     LockBuffers(context, mask);
     if (!DrawPixelsDirect(context, &span)) {
         DrawBySteps(context, &span);
@@ -162,6 +164,7 @@ void CopyPixelsGeneric(GLContext* context, GLint x, GLint y, GLsizei width, GLsi
     }
     span.scaleToBuffer = span.transferOn = true;
     const uint32_t mask = DrawLockMask(context, format) | ReadLockMask(context, format);
+    const TextureReading textures(context);
     LockBuffers(context, mask);
     BuildSpanChain(context, &span, PixelOperation::Copy);
     DrawBuffers buffers(context, &span);

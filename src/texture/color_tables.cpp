@@ -159,6 +159,7 @@ static void LoadEntries(GLContext* context, GLenum target, ColorTableRecord* tab
 
 static void LoadColorTable(GLContext* context, GLenum target, GLenum internalFormat, GLsizei width, GLenum format,
                            GLenum type, const void* entries) {
+    const TextureChange change(context);
     if (const GLenum error = CheckColorTable(context, target, internalFormat, width, format, type)) {
         return SetGLError(error);
     }
@@ -170,6 +171,7 @@ static void LoadColorTable(GLContext* context, GLenum target, GLenum internalFor
 
 static void LoadColorSubTable(GLContext* context, GLenum target, GLsizei start, GLsizei count, GLenum format,
                               GLenum type, const void* entries) {
+    const TextureChange change(context);
     ColorTableRecord* table = FindTable(context, target);
     if (!table || IsProxy(target)) {
         return SetGLError(GL_INVALID_ENUM);
@@ -201,6 +203,7 @@ void APIENTRY ExecCopyColorTableEXT(GLenum target, GLenum internalformat, GLint 
     if (!context) {
         return;
     }
+    const TextureChange change(context);
     ValidatePending(context);
     if (const GLenum error = CheckColorTable(context, target, internalformat, width, GL_RGBA, GL_FLOAT)) {
         return SetGLError(error);
@@ -233,6 +236,7 @@ void APIENTRY ExecGetColorTableEXT(GLenum target, GLenum format, GLenum type, GL
     if (!context) {
         return;
     }
+    const SharedTexturesLock lock(context);
     const ColorTableRecord* table = FindTable(context, target);
     if (!table || IsProxy(target)) {
         return SetGLError(GL_INVALID_ENUM);

@@ -116,6 +116,7 @@ void APIENTRY ExecCompressedTexImage2DARB(GLenum target, GLint level, GLenum int
     if (error) {
         return SetGLError(error);
     }
+    const TextureChange change(context);
     TextureObject* object = GetBoundTexture(context, target);
     TextureLevel* stored = &object->faces[TextureFaceOf(target)][level];
     if (AllocTexLevel(context, object, stored, level, internalformat, width, height, 1, 0) && data) {
@@ -138,6 +139,7 @@ void APIENTRY ExecCompressedTexSubImage2DARB(GLenum target, GLint level, GLint x
     if (error) {
         return SetGLError(error);
     }
+    const TextureChange change(context);
     TextureObject* object = GetBoundTexture(context, target);
     const TextureLevel& stored = object->faces[TextureFaceOf(target)][level];
     if (!stored.data || stored.requestedFormat != format) {
@@ -191,6 +193,7 @@ void APIENTRY ExecGetCompressedTexImageARB(GLenum target, GLint level, GLvoid* i
     if (level < 0 || level >= context->limits.textureLevels) {
         return SetGLError(GL_INVALID_VALUE);
     }
+    const SharedTexturesLock lock(context);
     const TextureLevel& stored = object->faces[TextureFaceOf(target)][level];
     if (!BlocksOf(stored)) {
         return SetGLError(GL_INVALID_OPERATION);

@@ -181,6 +181,7 @@ static TextureCall WholeOf(const TextureCall& call, GLint border) {
 
 static void TexImage(GLContext* context, const TextureCall& call, GLenum internalFormat, GLint border, GLenum format,
                      GLenum type, const void* pixels) {
+    const TextureChange change(context);
     TakeUpPixelState(context);
     TextureObject* object = CheckTexImage(context, call, internalFormat, border, format, type);
     if (!object) {
@@ -267,6 +268,7 @@ static void DescribeSubLevel(PixelSpanInfo* span, const TextureObject* object, c
 }
 
 static void TexSubImage(GLContext* context, const TextureCall& call, GLenum format, GLenum type, const void* pixels) {
+    const TextureChange change(context);
     TakeUpPixelState(context);
     if (const GLenum error = CheckPixelFormat(format, type)) {
         return SetGLError(error);
@@ -326,14 +328,6 @@ void APIENTRY ExecTexSubImage3DEXT(GLenum target, GLint level, GLint xoffset, GL
 
 // ---- Copies from the window ----------------------------------------------------------------------------------------
 
-static GLContext* BeginCopy() {
-    GLContext* context = GetContextOutsideBegin();
-    if (context) {
-        ValidatePending(context);
-    }
-    return context;
-}
-
 // Fills the called part of a level from the read buffer; what lies outside the window stays as it was.
 static void CopyToLevel(GLContext* context, TextureObject* object, const TextureLevel& level, const TextureCall& call,
                         GLint x, GLint y) {
@@ -352,10 +346,12 @@ static void CopyToLevel(GLContext* context, TextureObject* object, const Texture
 }
 
 static void CopyTexImage(const TextureCall& call, GLenum internalFormat, GLint x, GLint y, GLint border) {
-    GLContext* context = BeginCopy();
+    GLContext* context = GetContextOutsideBegin();
     if (!context) {
         return;
     }
+    const TextureChange change(context);
+    ValidatePending(context);
     const GLenum format = IsDepthFormat(internalFormat) ? GL_DEPTH_COMPONENT : GL_RGBA;
     TextureObject* object = CheckTexImage(context, call, internalFormat, border, format, GL_FLOAT);
     if (!object) {
@@ -373,9 +369,14 @@ static void CopyTexImage(const TextureCall& call, GLenum internalFormat, GLint x
 }
 
 static void CopyTexSubImage(const TextureCall& call, GLint x, GLint y) {
-    GLContext* context = BeginCopy();
+    GLContext* context = GetContextOutsideBegin();
+    if (!context) {
+        return;
+    }
+    const TextureChange change(context);
+    ValidatePending(context);
     TextureObject* object;
-    TextureLevel* level = context ? CheckSubImage(context, call, &object) : nullptr;
+    TextureLevel* level = CheckSubImage(context, call, &object);
     if (!level) {
         return;
     }

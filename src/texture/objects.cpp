@@ -279,12 +279,3 @@ void FreeTextureState(GLContext* context) {
     FreeColorTables(context);
     LetGoTextures(context);
 }
-
-void ShareTextures(GLContext* context, GLContext* source) {
-    if (context == source) {
-        return;
-    }
-    NameTable* shared = ShareNameTable(source->textures.names);
-    ReleaseNameTable(context, context->textures.names);
-    context->textures.names = shared;
-}

@@ -125,6 +125,7 @@ template <class T> static void TexParameter(GLenum target, GLenum pname, const T
     if (!object) {
         return SetGLError(GL_INVALID_ENUM);
     }
+    const TextureChange change(context);
     if (const GLenum error = StoreTexParameter(object->params, pname, values)) {
         return SetGLError(error);
     }

@@ -85,7 +85,7 @@ void LetGoTextures(GLContext* context) {
     ForEachSurfaces([bit](TextureSurfaces* surfaces) { RemoveUser(surfaces, bit); });
     UserBits &= ~bit;
     context->textures.userBit = 0;
-    MarkDirty(context, DIRTY_TEXTURE);
+    MarkDirtyOutside(context, DIRTY_TEXTURE);
 }
 
 void EvictTextures() {
@@ -98,10 +98,8 @@ void EvictTextures() {
 }
 
 void InvalidateTexture(TextureObject* object) {
-    if (object->surfaces) {
-        const std::lock_guard guard(Guard);
-        GiveUp(object);
-    }
+    const std::lock_guard guard(Guard);  // others may be giving it up, and an object without surfaces may end at once
+    GiveUp(object);
 }
 
 // ---- Room ----------------------------------------------------------------------------------------------------------
@@ -123,16 +121,17 @@ static int CountThoseWhoMayLeave(const GLContext* context) {
     return count;
 }
 
-// Waits for the context's commands and frees what only they kept; gives up as many of the oldest textures as asked for.
-// Answers their number.
+// Waits for the context's commands and frees what only they kept, which the registers may still name; gives up as many
+// of the oldest textures as asked for. Answers their number.
 static int MakeRoom(GLContext* context, int count) {
     context->procs.finishEngine(context);
     const std::lock_guard guard(Guard);
     const uint32_t bit = context->textures.userBit;
-    int evicted = 0;
+    int evicted = 0, freed = 0;
     ForEachSurfaces([&](TextureSurfaces* surfaces) {
         TextureObject* object = surfaces->object;
         if (!object) {
+            freed += surfaces->users & bit ? 1 : 0;
             RemoveUser(surfaces, bit);
         } else if (evicted < count && MayLeave(context, object)) {
             object->users = 0;
@@ -140,6 +139,10 @@ static int MakeRoom(GLContext* context, int count) {
             ++evicted;
         }
     });
+    if (freed > 0) {
+        ++context->textures.clearances;
+        MarkDirty(context, DIRTY_TEXTURE);
+    }
     return evicted;
 }
 

@@ -119,7 +119,10 @@ struct TextureState {
 };
 
 struct TextureObjects {
-    uint32_t userBit;  // names the context among those that use texture memory; 0 until it does
+    uint32_t userBit;     // names the context among those that use texture memory; 0 until it does
+    bool shared;          // with other contexts, or once were
+    uint32_t openCalls;   // that began while nobody shared the textures
+    uint32_t clearances;  // counts the times that it let go of what other textures had before
     TextureObject* defaults[TextureTargetCount];
     TextureObject* proxies[TextureTargetCount];
     TextureObject* bindings[MaxTextureUnits][TextureTargetCount];

@@ -2,8 +2,11 @@
 #pragma once
 
 #include <array>
+#include <atomic>
+#include <optional>
 
 #include "context/context.h"
+#include "icd/icd.h"
 
 // Whether an object has all the levels that its filters read.
 bool IsTextureComplete(GLContext* context, TextureObject* object);
@@ -58,6 +61,42 @@ int CompressedImageSize(const TextureLevel& level);
 // Writes a level's image to the application's memory under the pack state.
 void ReadTextureLevel(GLContext* context, TextureObject* object, const TextureLevel& level, GLenum format, GLenum type,
                       void* pixels);
+
+// ---- Several threads -----------------------------------------------------------------------------------------------
+// Contexts that share textures may use them at once. Each holds the others off while it chooses, reads or changes them:
+// by the process lock, as this comes before a drawable's. Without sharing there is nothing to do.
+
+class SharedTexturesLock {
+public:
+    explicit SharedTexturesLock(GLContext* context) : context(context) {
+        ++context->textures.openCalls;  // before the look: whoever shares them now waits for this call
+        std::atomic_signal_fence(std::memory_order_seq_cst);
+        if (context->textures.shared) {
+            --context->textures.openCalls;
+            lock.emplace();
+        }
+    }
+    ~SharedTexturesLock() { context->textures.openCalls -= !lock; }
+
+protected:
+    GLContext* context;
+
+private:
+    std::optional<GlobalLock> lock;
+};
+
+// For the processor's drawing: the context's textures may have changed since they were chosen.
+class TextureReading : SharedTexturesLock {
+public:
+    explicit TextureReading(GLContext* context);
+};
+
+// Lets the others choose theirs anew afterwards.
+class TextureChange : SharedTexturesLock {
+public:
+    using SharedTexturesLock::SharedTexturesLock;
+    ~TextureChange();
+};
 
 // ---- Life of a context ---------------------------------------------------------------------------------------------
 // At creation, or at the first make-current; false when memory ran out. A free takes up whatever was made.

@@ -1,6 +1,7 @@
 // Textures in the memory that the chip reads, as the surfaces there tell.
 #include <algorithm>
 #include <functional>
+#include <random>
 #include <thread>
 #include <vector>
 
@@ -591,6 +592,82 @@ TEST_P(TextureMemory, IsFoughtOverByThreads) {
     other.join();
     glBindTexture(GL_TEXTURE_2D, 1);
     EXPECT_EQ(Draw().At(32, 32), Texel(8, 8, 1));
+}
+
+TEST_P(TextureMemory, ShowsWhatAnotherThreadChanged) {
+    const HGLRC first = wglGetCurrentContext();
+    SetImage(16, 16);  // of the context's own texture
+    glBindTexture(GL_TEXTURE_2D, 1);
+    Prepare();
+    SecondThread thread;
+    HGLRC second = nullptr;
+    thread.Do([&] {
+        second = wglCreateContext(window.dc);
+        ASSERT_TRUE(wglShareLists(first, second));
+        ASSERT_TRUE(wglMakeCurrent(window.dc, second));
+        glBindTexture(GL_TEXTURE_2D, 1);
+    });
+    for (GLenum buffer : {GL_BACK, GL_FRONT_AND_BACK}) {
+        glDrawBuffer(buffer);
+        SetImage(16, 16, 0, 1);
+        EXPECT_EQ(Draw().At(32, 32), Texel(8, 8, 1));
+        thread.Do([] { SetImage(32, 32, 0, 2); });
+        EXPECT_EQ(Draw().At(32, 32), Texel(16, 16, 2));
+        glBegin(GL_TRIANGLES);
+        for (const auto& [x, y] : {std::pair{0, 0}, {2, 0}, {0, 2}}) {
+            glTexCoord2i(x, y);
+            glVertex2i(x * 2 - 1, y * 2 - 1);
+        }
+        thread.Do([] { SetImage(0, 0); });  // it is gone while the triangle waits
+        glEnd();
+        EXPECT_EQ(Draw().Count(0xFFFFFF), 64 * 64);
+    }
+    thread.Do([&] {
+        wglMakeCurrent(nullptr, nullptr);
+        wglDeleteContext(second);
+    });
+}
+
+// Texels may be wrong when threads change what others use and nobody waits, but that is all.
+TEST_P(TextureMemory, SurvivesThreadsThatDoNotWait) {
+    const auto race = [](unsigned seed) {
+        std::minstd_rand random(seed);
+        const auto pick = [&](unsigned count) { return int(random() / 64 % count); };
+        std::vector<uint32_t> texels(64 * 64);
+        glEnable(GL_TEXTURE_2D);
+        glViewport(0, 0, 8, 8);
+        for (int i = 0; i < 1000; ++i) {
+            const auto name = GLuint(1 + pick(4));
+            const int size = 1 << pick(6);
+            glBindTexture(GL_TEXTURE_2D, name);
+            switch (pick(12)) {
+                case 0:
+                case 1: SetImage(size, size); break;
+                case 2: SetImage(size, 64 / size, pick(3)); break;
+                case 3: glTexSubImage2D(GL_TEXTURE_2D, 0, 0, 0, size, 1, GL_RGBA, GL_UNSIGNED_BYTE, &texels[0]); break;
+                case 4: glTexParameteri(GL_TEXTURE_2D, GL_GENERATE_MIPMAP, pick(2)); break;
+                case 5: glTexParameteri(GL_TEXTURE_2D, GL_TEXTURE_MIN_FILTER, GL_NEAREST + pick(2)); break;
+                case 6: glTexParameteri(GL_TEXTURE_2D, GL_TEXTURE_BASE_LEVEL, pick(4)); break;
+                case 7: glCopyTexImage2D(GL_TEXTURE_2D, 0, GL_RGB8, 0, 0, size, size, 0); break;
+                case 8: glGetTexImage(GL_TEXTURE_2D, 0, GL_RGBA, GL_UNSIGNED_BYTE, &texels[0]); break;
+                case 9: glDeleteTextures(1, &name); break;
+            }
+            glDrawBuffer(pick(3) ? GL_BACK : GL_FRONT_AND_BACK);
+            glRecti(-1, -1, 1, 1);
+            if (i % 64 == 0) {
+                SwapBuffers(wglGetCurrentDC());
+            }
+        }
+        glFinish();
+    };
+    const HGLRC first = wglGetCurrentContext();
+    std::thread other([&] {
+        const TestWindow second({.client = {100, 0, 164, 64}, .className = "SecondWindow"});
+        EXPECT_TRUE(wglShareLists(first, second.context));
+        race(1);
+    });
+    race(2);
+    other.join();
 }
 
 // Border texels lie around the image and show where it is clamped.
