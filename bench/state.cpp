@@ -103,4 +103,106 @@ static void EnableAndDisableUnseen(benchmark::State& state) {
 }
 BENCHMARK(EnableAndDisableUnseen);
 
-BENCHMARK_MAIN();
+// ---- A primitive after each change
+// -----------------------------------------------------------------------------------
+
+static void Quad() {
+    glBegin(GL_QUADS);
+    glVertex3f(-0.5f, -0.5f, 0);
+    glVertex3f(0.5f, -0.5f, 0);
+    glVertex3f(0.5f, 0.5f, 0);
+    glVertex3f(-0.5f, 0.5f, 0);
+    glEnd();
+}
+
+static void Elements() {
+    static constexpr GLushort indices[6] = {0, 1, 2, 0, 2, 3};
+    glDrawElements(GL_TRIANGLES, 6, GL_UNSIGNED_SHORT, indices);
+}
+
+static GLuint textures[2];
+
+static void SetUpScene(bool lit, bool textured) {
+    static constexpr float places[4][3] = {{-0.5f, -0.5f, 0}, {0.5f, -0.5f, 0}, {0.5f, 0.5f, 0}, {-0.5f, 0.5f, 0}};
+    static constexpr uint32_t texels[4] = {~0u, 0, 0, ~0u};
+    glEnableClientState(GL_VERTEX_ARRAY);
+    glVertexPointer(3, GL_FLOAT, 0, places);
+    (lit ? glEnable : glDisable)(GL_LIGHTING);
+    glEnable(GL_LIGHT0);
+    glGenTextures(2, textures);
+    for (GLuint texture : textures) {
+        glBindTexture(GL_TEXTURE_2D, texture);
+        glTexParameteri(GL_TEXTURE_2D, GL_TEXTURE_MIN_FILTER, GL_LINEAR);
+        glTexImage2D(GL_TEXTURE_2D, 0, GL_RGBA, 2, 2, 0, GL_RGBA, GL_UNSIGNED_BYTE, texels);
+    }
+    (textured ? glEnable : glDisable)(GL_TEXTURE_2D);
+}
+
+template <GLenum Capability> static void Switch(int turn) {
+    (turn ? glEnable : glDisable)(Capability);
+}
+
+static constexpr struct {
+    const char* name;
+    void (*change)(int turn);
+    bool lit, textured;
+} Changes[] = {
+    {"nothing", [](int) {}},
+    {"blend", Switch<GL_BLEND>},
+    {"depthTest", Switch<GL_DEPTH_TEST>},
+    {"cullFace", Switch<GL_CULL_FACE>},
+    {"alphaTest", Switch<GL_ALPHA_TEST>},
+    {"lighting", Switch<GL_LIGHTING>},
+    {"texture2D", Switch<GL_TEXTURE_2D>},
+    {"blendFunc", [](int turn) { glBlendFunc(GL_ONE, turn ? GL_ONE : GL_ZERO); }},
+    {"shadeModel", [](int turn) { glShadeModel(turn ? GL_FLAT : GL_SMOOTH); }},
+    {"matrix", [](int turn) { glRotatef(turn ? 30 : -30, 0, 0, 1); }},
+    {"matrixLit", [](int turn) { glRotatef(turn ? 30 : -30, 0, 0, 1); }, true},
+    {"color", [](int turn) { glColor3f(float(turn), 0, 1); }},
+    {"material",
+     [](int turn) {
+         const float color[4] = {float(turn), 0, 1, 1};
+         glMaterialfv(GL_FRONT, GL_DIFFUSE, color);
+     },
+     true},
+    {"boundTexture", [](int turn) { glBindTexture(GL_TEXTURE_2D, textures[turn]); }, false, true},
+};
+
+static constexpr struct {
+    const char* name;
+    int index;
+    uint32_t queueFlags, commandMode;
+} ChipModes[] = {
+    {"7packets", 7, 0x40, 1},   {"7buffer", 7, 0x80, 2},   {"11packets", 11, 0x40, 1}, {"11buffer", 11, 0x80, 2},
+    {"16packets", 16, 0x80, 1}, {"16buffer", 16, 0x80, 2}, {"17packets", 17, 0x80, 1}, {"17buffer", 17, 0x80, 2},
+};
+
+int main(int argc, char** argv) {
+    for (const auto& chip : ChipModes) {
+        for (void (*draw)() : {Quad, Elements}) {
+            const char* kind = draw == Quad ? "Quad" : "Elements";
+            for (const auto& change : Changes) {
+                const auto run = [&chip, draw, &change](benchmark::State& state) {
+                    Sim::SetChip(chip.index, chip.queueFlags);
+                    Sim::SetDriverValue("GL_Command_Mode", chip.commandMode);
+                    const GlWindow window;
+                    SetUpScene(change.lit, change.textured);
+                    const auto turn = [&](int i) {
+                        change.change(i & 1);
+                        draw();
+                    };
+                    turn(0);
+                    turn(1);
+                    int i = 0;
+                    for (auto _ : Measure(state)) {
+                        turn(i++);
+                    }
+                };
+                benchmark::RegisterBenchmark((std::string(kind) + "After/" + change.name + "/" + chip.name).c_str(),
+                                             run);
+            }
+        }
+    }
+    benchmark::Initialize(&argc, argv);
+    benchmark::RunSpecifiedBenchmarks();
+}
