@@ -83,8 +83,11 @@ TextureObject* GetBoundTexture(GLContext* context, GLenum target) {
 // The object of a name with a reference for the caller, made when the name has none; null when memory ran out.
 static TextureObject* LockTexture(GLContext* context, uint32_t name, int target) {
     NameTable* table = context->textures.names;
-    const NameTableLock lock(table);
     if (NamedObject* found = LockNamedObject(table, name)) {
+        return static_cast<TextureObject*>(found);
+    }
+    const NameTableLock lock(table);
+    if (NamedObject* found = LockNamedObject(table, name)) {  // another thread was quicker
         return static_cast<TextureObject*>(found);
     }
     TextureObject* object = CreateTexture(context, name, target, false);
