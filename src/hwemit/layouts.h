@@ -51,7 +51,7 @@ constexpr EmitterRow Row = {EmitPoint<Layout>, EmitLine<Layout>, EmitTriangle<La
 // ---- Formats -------------------------------------------------------------------------------------------------------
 
 // Adds a word that feeds a slot of the chip.
-inline void AddWord(VertexFormatDesc* format, uint32_t slot) {
+constexpr void AddWord(VertexFormatDesc* format, uint32_t slot) {
     const uint32_t word = format->size >> 20;
     format->size += 1u << 20;
     format->words |= 1u << word;
@@ -60,10 +60,9 @@ inline void AddWord(VertexFormatDesc* format, uint32_t slot) {
 }
 
 // Sets of two coordinates, for the units from the first on.
-inline void AddPlainSets(VertexFormatDesc* format, int sets) {
-    const uint32_t step = ChipFamily == 2048 ? 4 : 2;
-    for (uint32_t set = 0; set < uint32_t(sets); ++set) {
-        AddWord(format, 8 + step * set);
-        AddWord(format, 9 + step * set);
+constexpr void AddPlainSets(VertexFormatDesc* format, int sets, uint32_t slotsOfSet) {
+    for (uint32_t slot = 8; slot < 8 + uint32_t(sets) * slotsOfSet; slot += slotsOfSet) {
+        AddWord(format, slot);
+        AddWord(format, slot + 1);
     }
 }

@@ -110,8 +110,8 @@ static constexpr EmitterRow GeneralRows[HwVertexContentCount] = ROWS_FOR(General
 
 // ---- Formats -------------------------------------------------------------------------------------------------------
 
-static VertexFormatDesc BuildFormat(HwVertexContent content, int sets) {
-    static constexpr uint32_t codes[] = {0x42, 0x13, 0x53, 0xC2};
+static constexpr VertexFormatDesc BuildFormat(int content, int sets, uint32_t slotsOfSet) {
+    constexpr uint32_t codes[] = {0x42, 0x13, 0x53, 0xC2};
     VertexFormatDesc format = {.code = codes[content] | uint32_t(sets) << 8};
     const bool normal = content == ContentNormal || content == ContentNormalColor;
     for (uint32_t slot = 0; slot < (normal ? 6u : 3u); ++slot) {
@@ -123,13 +123,31 @@ static VertexFormatDesc BuildFormat(HwVertexContent content, int sets) {
     if (content == ContentTwoColors) {
         AddWord(&format, 7);
     }
-    AddPlainSets(&format, sets);
+    AddPlainSets(&format, sets, slotsOfSet);
     return format;
+}
+
+struct FormatTable {
+    VertexFormatDesc rows[MaxSets + 1][HwVertexContentCount];
+};
+static constexpr FormatTable BuildFormats(uint32_t slotsOfSet) {
+    FormatTable table = {};
+    for (int sets = 0; sets <= MaxSets; ++sets) {
+        for (int content = 0; content < HwVertexContentCount; ++content) {
+            table.rows[sets][content] = BuildFormat(content, sets, slotsOfSet);
+        }
+    }
+    return table;
+}
+
+static const VertexFormatDesc& FormatOf(HwVertexContent content, int sets) {
+    static constexpr FormatTable older = BuildFormats(2), newer = BuildFormats(4);
+    return (ChipFamily == 2048 ? newer : older).rows[sets][content];
 }
 
 // The third coordinate of units 0 and 1 has slots of its own behind all others.
 static VertexFormatDesc BuildGeneralFormat(const GLContext* context, HwVertexContent content) {
-    VertexFormatDesc format = BuildFormat(content, 0);
+    VertexFormatDesc format = FormatOf(content, 0);
     const int sets = CoordinateSets(context);
     for (int unit = 0; unit < sets; ++unit) {
         const uint32_t kind = KindOf(context, unit), base = 8 + 4 * uint32_t(unit);
@@ -152,7 +170,7 @@ static VertexFormatDesc BuildGeneralFormat(const GLContext* context, HwVertexCon
 template <class Proc> static HwEmitter<Proc> Find(const GLContext* context, HwVertexContent content, int sets,
                                                   bool general, Proc EmitterRow::*proc) {
     return general ? HwEmitter<Proc>{GeneralRows[content].*proc, BuildGeneralFormat(context, content)}
-                   : HwEmitter<Proc>{FixedRows[sets][content].*proc, BuildFormat(content, sets)};
+                   : HwEmitter<Proc>{FixedRows[sets][content].*proc, FormatOf(content, sets)};
 }
 
 HwEmitter<PointProc> FindPointEmitterHw(const GLContext* context, HwVertexContent content, int sets, bool general) {

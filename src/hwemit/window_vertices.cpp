@@ -107,7 +107,7 @@ static VertexFormatDesc BuildFormat(const GLContext* context, bool secondWord, u
         AddWord(&format, 7);
     }
     if (ChipFamily != 2048 || !AnyUnitOfKind(context, ThreeCoordinateKinds)) {
-        AddPlainSets(&format, sets);
+        AddPlainSets(&format, sets, ChipFamily == 2048 ? 4 : 2);
         return format;
     }
     for (int unit = 0; unit < sets; ++unit) {
