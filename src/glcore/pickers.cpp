@@ -10,6 +10,20 @@
 
 // ---- Vertices ------------------------------------------------------------------------------------------------------
 
+// Generated code does most of what the procedures for runs do.
+static void PickRunProcs(GLContext* context) {
+    GeometryProcs& procs = context->geometry.procs;
+    const bool program = context->state.enable.bits & EnableVertexProgram, code = context->codegen.pool;
+    procs.placeRun = program ? PlaceRunByProgram : code ? PlaceRunByCode : PlaceRun;
+    const bool codeFinishes = code && !program && context->visual.rgba &&
+                              context->hw.emulation != Emulation::DepthComparison &&
+                              !HasPerspective(context->matrices.modelView.top->matrix);
+    procs.finishRun = codeFinishes ? FinishRunByCode : FinishRun;
+    if (!context->geometry.needs.front) {
+        procs.finishRun = Nop;
+    }
+}
+
 void PickProjectProcs(GLContext* context) {
     GeometryProcs& procs = context->geometry.procs;
     const EnableState& enable = context->state.enable;
@@ -33,14 +47,7 @@ void PickProjectProcs(GLContext* context) {
         procs.finish[2] = FinishVertex3;
         procs.finish[3] = FinishVertex4;
     }
-    const bool program = enable.bits & EnableVertexProgram, code = context->codegen.pool;
-    procs.placeRun = program ? PlaceRunByProgram : code ? PlaceRunByCode : PlaceRun;
-    const bool codeFinishes =
-        code && !program && context->visual.rgba && !HasPerspective(context->matrices.modelView.top->matrix);
-    procs.finishRun = codeFinishes ? FinishRunByCode : FinishRun;
-    if (!context->geometry.needs.front) {
-        procs.finishRun = Nop;
-    }
+    PickRunProcs(context);
     context->procs.pickBatch(context);
 }
 
