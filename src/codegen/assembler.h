@@ -87,7 +87,6 @@ public:
     void Maxps(Xmm to, const XmmOrMem& from) { Packed(0x0F5F, to, from); }
 
     void Andps(Xmm to, const XmmOrMem& from) { Packed(0x0F54, to, from); }
-    void Andnps(Xmm to, const XmmOrMem& from) { Packed(0x0F55, to, from); }  // ~to & from
     void Orps(Xmm to, const XmmOrMem& from) { Packed(0x0F56, to, from); }
     void Xorps(Xmm to, const XmmOrMem& from) { Packed(0x0F57, to, from); }
     // All bits of the lanes where it is true.
@@ -107,21 +106,17 @@ public:
 
     // ---- General registers -----------------------------------------------------------------------------------------
 
-    void Mov(Gpr to, Gpr from) { Encode(0x8B, int(to), int(from)); }
     void Mov(Gpr to, const Mem& from) { Encode(0x8B, int(to), from); }
     void Mov(const Mem& to, Gpr from) { Encode(0x89, int(from), to); }
-    void Mov(const Mem& to, uint32_t value) { Immediate(0xC7, 0, to, value); }
     void Mov(Gpr to, uint32_t value) { Immediate(0xC7, 0, int(to), value); }
     void Lea(Gpr to, const Mem& from) { Encode(0x8D, int(to), from); }
     void Add(Gpr to, uint32_t value) { Immediate(0x81, 0, int(to), value); }
     void Or(Gpr to, const Mem& from) { Encode(0x0B, int(to), from); }
     void Or(const Mem& to, Gpr from) { Encode(0x09, int(from), to); }
     void Or(const Mem& to, uint32_t value) { Immediate(0x81, 1, to, value); }
-    void And(Gpr to, uint32_t value) { Immediate(0x81, 4, int(to), value); }
     void Sub(Gpr to, uint32_t value) { Immediate(0x81, 5, int(to), value); }
     void Sub(const Mem& to, uint32_t value) { Immediate(0x81, 5, to, value); }
     void Cmp(Gpr first, uint32_t second) { Immediate(0x81, 7, int(first), second); }
-    void Cmp(const Mem& first, uint32_t second) { Immediate(0x81, 7, first, second); }
     void Test(Gpr first, uint32_t mask) { Immediate(0xF7, 0, int(first), mask); }
     void Test(const Mem& first, uint32_t mask) { Immediate(0xF7, 0, first, mask); }
     void Cmov(Condition condition, Gpr to, Gpr from) { Encode(0x0F40 | uint32_t(condition), int(to), int(from)); }

@@ -48,7 +48,7 @@ static bool WriteCode(CodegenState& state) {
 
 void InitGeneratedCode(GLContext* context) {
     CodegenState& state = context->codegen;
-    if (!WantsCode()) {
+    if (state.pool || !WantsCode()) {  // a make-current that failed has made it
         return;
     }
     state.pool = static_cast<TnlConstantPool*>(AllocCodePages(sizeof(TnlConstantPool), CodeSize));

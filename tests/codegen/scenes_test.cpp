@@ -1,6 +1,7 @@
 // Vertices that the driver transforms by generated code look as those that it transforms without.
 #include <algorithm>
 #include <cmath>
+#include <limits>
 #include <random>
 
 #include "support/chips.h"
@@ -250,6 +251,31 @@ TEST_P(TransformKernels, PlaceVerticesAlikeInEveryPass) {
             EXPECT_EQ(DrawnPicture().Count(0xFF00FF), 64 * 64 - background) << perBatch << ' ' << planes;
         }
     }
+}
+
+// What can't be seen leaves the rest of the picture alone, and harms nobody.
+TEST_P(TransformKernels, TakePlacesThatAreNoNumbers) {
+    constexpr float infinity = std::numeric_limits<float>::infinity(), none = std::numeric_limits<float>::quiet_NaN(),
+                    numbers[] = {none, infinity, -infinity, 3e38f, -3e38f, 1e-40f, 0, 0.5f, -0.5f, 1};
+    TestWindow window(Small);
+    std::minstd_rand random(1);
+    const double plane[] = {1, 0, 0, 0.5};
+    glClipPlane(GL_CLIP_PLANE0, plane);
+    for (int round = 0; round < 400; ++round) {
+        (round & 1 ? glEnable : glDisable)(GL_CLIP_PLANE0);
+        (round & 2 ? glEnable : glDisable)(GL_LIGHTING);
+        glBegin(GLenum(round) % 10);
+        for (int i = 0; i < 9; ++i) {
+            const auto number = [&] { return numbers[random() % std::size(numbers)]; };
+            const float x = number(), y = number();
+            glNormal3f(number(), y, x);
+            glVertex3f(x, y, number());
+        }
+        glEnd();
+    }
+    glDisable(GL_CLIP_PLANE0);
+    glDisable(GL_LIGHTING);
+    EXPECT_COLOR(ColorOfRect(), 0xFFFFFFu);
 }
 
 // ---- Any state -----------------------------------------------------------------------------------------------------

@@ -7,6 +7,7 @@ namespace {
 
 // Whichever allocation fails, the call fails or nothing is missing, the next try succeeds, and nothing stays behind.
 TEST(ContextLife, SurvivesEveryFailedAllocation) {
+    Sim::SetChip(17, 0x80);  // whose contexts have code of their own
     int failures = 0;
     for (int skip = 0, untouched = 0; untouched < 3; ++skip) {
         TestWindow window;
