@@ -1,4 +1,6 @@
 // The command stream: the framing of primitives, and its submission.
+#include <emmintrin.h>
+
 #include "context/context.h"
 #include "device/command_queue.h"
 #include "device/dump.h"
@@ -140,6 +142,13 @@ static void CompleteReservedBlock(GLContext* context) {
     context->geometry.batch.writeLimit = nullptr;  // glVertex has to look before it goes on
 }
 
+// Both begin on 16 bytes and have room for as many behind the end.
+static void CopyStagedVertices(uint32_t* to, const uint32_t* from, uint32_t bytes) {
+    for (uint32_t i = 0; i < bytes / 4; i += 4) {
+        _mm_store_si128(reinterpret_cast<__m128i*>(to + i), _mm_load_si128(reinterpret_cast<const __m128i*>(from + i)));
+    }
+}
+
 static void EndPrimAgp(GLContext* context, bool immediate) {
     DeviceState& device = context->device;
     AgpCommandBuffer& agp = device.agp;
@@ -156,7 +165,7 @@ static void EndPrimAgp(GLContext* context, bool immediate) {
     }
     if (agp.reservedBlock) {
         if (!Config.directAGP) {
-            memcpy(agp.dataStart, agp.stagingMark, bytes);
+            CopyStagedVertices(agp.dataStart, agp.stagingMark, bytes);
         }
         CompleteReservedBlock(context);
     } else {
@@ -185,9 +194,7 @@ static void ReserveBlock(GLContext* context, uint32_t setupBits) {
     agp.reservedFormat = FormatWord(context);
     agp.reservedSetup = context->hw.wanted[REG_PRIM_SETUP] | setupBits;
     agp.indexCount = 0;
-    for (int i = 0; i < ReservedWords; ++i) {
-        WriteCommandWord(context, NopCommandWord);
-    }
+    context->device.queue.cursor += ReservedWords;
 }
 
 static void OpenAgpPacket(GLContext* context, uint32_t code, EndPrimProc end) {

@@ -93,6 +93,7 @@ struct HwState {
     RegisterImage built;              // words that several parts of validation put together
     uint32_t dirty;                   // RegDirtyBit
     uint32_t texDirty;                // TexDirtyBit; what isn't in use waits until it is
+    bool materialsSent;               // since everything was sent last: then only what changed
     uint32_t stageDirty;              // word w of stage s of the combiner: bit 8w + s
     int32_t stageCount;               // in use
     uint8_t fallback[PrimCodeCount];  // nonzero: the software draws primitives of this code

@@ -142,7 +142,7 @@ struct DueTextureWords {
 
     explicit DueTextureWords(const HwState& hw) {
         const uint32_t unitCount = hw.wanted[REG_ENABLE0] >> 12 & 7;
-        units = hw.texDirty & uint32_t((uint64_t(1) << 8 * unitCount) - 1);
+        units = unitCount < 4 ? hw.texDirty & ((1u << 8 * unitCount) - 1) : hw.texDirty;
         stages = hw.stageDirty & ((1u << hw.stageCount) - 1) * 0x01010101;
     }
     explicit operator bool() const { return units || stages; }
@@ -150,9 +150,9 @@ struct DueTextureWords {
 
 static void SendTextures(GLContext* context, const DueTextureWords& due) {
     HwState& hw = context->hw;
-    for (uint32_t unit = 0; unit < MaxTextureUnits; ++unit) {
-        if (const uint32_t dirty = due.units >> 8 * unit & 0xFF) {
-            SendUnit(context, unit, dirty);
+    for (uint32_t unit = 0, dirty = due.units; dirty; ++unit, dirty >>= 8) {
+        if (dirty & 0xFF) {
+            SendUnit(context, unit, dirty & 0xFF);
         }
     }
     for (uint32_t left = due.stages; left; left &= left - 1) {
@@ -170,29 +170,11 @@ static bool HoldsBack() {
     return Chosen.dumpStart && Config.disableResetHw;
 }
 
-static void SendTransform(GLContext* context) {
-    EmitViewportRegs(context);
-    EmitMatrixRegs(context);
-    EmitNormalMatrixRegs(context);
-    EmitMaterialRegs(context, false);
-    for (uint32_t address : {REG_TNL_CTL0, REG_TNL_CTL1, REG_LIGHT_CTL0, REG_LIGHT_CTL1}) {
-        Send(context, address);
-    }
-    SendRange(context, REG_TNL_FOG, 3);
-    EmitLightModelRegs(context);
-    EmitLightRegs(context);
-}
-
-// The chip gets what it transforms by only while it does so: the return to it sends everything.
-static uint32_t DirtyNow(const GLContext* context) {
-    return ChipTransforms(context) ? context->hw.dirty : context->hw.dirty & ~uint32_t(REG_DIRTY_TNL);
-}
-
 void EmitFullHwState(GLContext* context) {
     if (HoldsBack()) {
         return;
     }
-    const HwState& hw = context->hw;
+    HwState& hw = context->hw;
     SendRange(context, REG_CONFIG, ChipFamily == 2048 ? 4 : 3);
     if (ChipFamily == 2048) {
         SendPointParams(context);
@@ -223,16 +205,14 @@ void EmitFullHwState(GLContext* context) {
         SendRange(context, REG_COARSE_Z, 4);
         Send(context, REG_DEPTH_CLEAR);
     }
-    context->hw.texDirty = ~0u;
-    context->hw.stageDirty = ChipFamily == 2048 ? ~0u : 0xFFFF;
-    SendTextures(context, DueTextureWords(hw));
-    if (ChipTransforms(context)) {
-        SendTransform(context);
-    }
     context->device.fullStateRequest = false;
-    context->hw.reopenRequest = true;
     LastEmitWindow = context->device.window;
-    context->hw.dirty = 0;
+    // The next primitive brings the rest.
+    hw.texDirty = ~0u;
+    hw.stageDirty = ChipFamily == 2048 ? ~0u : 0xFFFF;
+    hw.dirty = REG_DIRTY_TNL;
+    hw.materialsSent = false;
+    hw.reopenRequest = true;
 }
 
 // ---- What changed --------------------------------------------------------------------------------------------------
@@ -248,7 +228,7 @@ static void SendChangedTransform(GLContext* context, uint32_t dirty) {
         EmitNormalMatrixRegs(context);
     }
     if (dirty & REG_DIRTY_MATERIAL) {
-        EmitMaterialRegs(context, true);
+        EmitMaterialRegs(context);
     }
     constexpr struct {
         uint32_t bit, address;
@@ -261,7 +241,7 @@ static void SendChangedTransform(GLContext* context, uint32_t dirty) {
             Send(context, control.address);
         }
     }
-    if (dirty & REG_DIRTY_TNL_FOG && context->hw.built[REG_LIGHT_CTL0] & LIGHT_CTL0_FOG) {
+    if (dirty & REG_DIRTY_TNL_FOG) {
         SendRange(context, REG_TNL_FOG, 3);
     }
     if (dirty & REG_DIRTY_LIGHT_MODEL) {
@@ -332,7 +312,9 @@ static void EmitChangedHwRegs(GLContext* context, uint32_t dirty) {
     if (dirty & ~uint32_t(REG_DIRTY_TNL)) {
         SendChangedFragmentState(context, dirty);
     }
-    SendChangedTransform(context, dirty);
+    if (dirty & REG_DIRTY_TNL) {
+        SendChangedTransform(context, dirty);
+    }
 }
 
 // ---- Before a primitive --------------------------------------------------------------------------------------------
@@ -353,32 +335,47 @@ void EmitFragmentHwState(GLContext* context, uint32_t ownGroups) {
     }
 }
 
+// What isn't in use waits until it is: the chip gets what it transforms, lights and fogs by only while it does so.
+static uint32_t DueGroups(const GLContext* context) {
+    const HwState& hw = context->hw;
+    if (!ChipTransforms(context)) {
+        return hw.dirty & ~uint32_t(REG_DIRTY_TNL);
+    }
+    constexpr uint32_t lighting =
+        REG_DIRTY_NORMAL_MATRIX | REG_DIRTY_MATERIAL | REG_DIRTY_LIGHT_MODEL | REG_DIRTY_LIGHTS;
+    const uint32_t control = hw.built[REG_LIGHT_CTL0];
+    return hw.dirty &
+           ~((control & LIGHT_CTL0_LIGHTING ? 0u : lighting) | (control & LIGHT_CTL0_FOG ? 0u : REG_DIRTY_TNL_FOG));
+}
+
 // Sends what is due, with the open packet closed. False when there is nothing and the packet goes on.
 static bool SendPendingState(GLContext* context, uint32_t code) {
     DeviceState& device = context->device;
     HwState& hw = context->hw;
-    if (EngineStateUnknown(context)) {
+    const bool all = EngineStateUnknown(context);
+    if (all) {
         ClosePrimitive(context);
         EmitFullHwState(context);
-        return true;
     }
-    const uint32_t dirty = DirtyNow(context);
+    const uint32_t dirty = DueGroups(context);
     const DueTextureWords textures(hw);
-    if (!dirty && !textures && device.openCode == code && !hw.reopenRequest) {
+    if (!all && !dirty && !textures && device.openCode == code && !hw.reopenRequest) {
         device.openState = device.openState ? 2 : 1;
         return false;
     }
     constexpr uint32_t matrices = REG_DIRTY_MODELVIEW | REG_DIRTY_PROJECTION | REG_DIRTY_NORMAL_MATRIX;
     if (device.openState && dirty && !(dirty & ~matrices) && !textures) {
         device.closeHook(context, true);  // the engine need not run dry for them
-    } else {
+    } else if (!all) {
         ClosePrimitive(context);
     }
     if (dirty) {
         EmitChangedHwRegs(context, dirty);
+        hw.dirty &= ~dirty;
     }
-    hw.dirty = 0;
-    SendTextures(context, textures);
+    if (textures) {
+        SendTextures(context, textures);
+    }
     return true;
 }
 

@@ -1,6 +1,7 @@
 #include "hwback/tnl_registers.h"
 
 #include <algorithm>
+#include <utility>
 
 #include "device/device.h"
 #include "glcore/glcore.h"
@@ -112,7 +113,8 @@ static void SendMaterial(GLContext* context, uint32_t block, const MaterialParam
     send(block + 64, FloatBits(material.shininess));
 }
 
-void EmitMaterialRegs(GLContext* context, bool changedOnly) {
+void EmitMaterialRegs(GLContext* context) {
+    const bool changedOnly = std::exchange(context->hw.materialsSent, true);
     const LightingState& lighting = context->state.lighting;
     const uint32_t control = context->hw.wanted[REG_TNL_CTL0];
     const bool frontIsA = !(control & TNL_CTL0_FRONT_IS_CCW);  // block A colours clockwise faces

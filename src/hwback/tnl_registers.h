@@ -6,7 +6,7 @@
 void EmitViewportRegs(GLContext* context);
 void EmitMatrixRegs(GLContext* context);  // projection x modelview, and modelview alone
 void EmitNormalMatrixRegs(GLContext* context);
-void EmitMaterialRegs(GLContext* context, bool changedOnly);
+void EmitMaterialRegs(GLContext* context);
 void EmitLightRegs(GLContext* context);
 void EmitLightModelRegs(GLContext* context);
 

@@ -106,6 +106,7 @@ std::vector<uint32_t> RegistersBetweenPrimitives() {
 
 TEST_P(StateChanges, SendOnlyWhatChanged) {
     TestWindow window;
+    glEnable(GL_LIGHTING);
     const auto has = [](const std::vector<uint32_t>& registers, uint32_t address) {
         return std::find(registers.begin(), registers.end(), address) != registers.end();
     };
@@ -135,6 +136,25 @@ TEST_P(StateChanges, SendOnlyWhatChanged) {
         const std::vector<uint32_t> registers = RegistersBetweenPrimitives();
         EXPECT_TRUE(has(registers, row.sent));
         EXPECT_FALSE(has(registers, row.unsent));
+    }
+}
+
+// What only lighting needs waits for it.
+TEST_P(StateChanges, LightingFindsWhatChangedBeforeIt) {
+    TestWindow window({.client = {0, 0, 64, 64}});
+    glEnable(GL_LIGHT0);
+    const float black[4] = {}, red[4] = {1, 0, 0, 1}, green[4] = {0, 1, 0, 1};
+    glLightModelfv(GL_LIGHT_MODEL_AMBIENT, black);
+    glMaterialfv(GL_FRONT, GL_AMBIENT, black);
+    for (const float* color : {red, green}) {
+        glDisable(GL_LIGHTING);
+        glMaterialfv(GL_FRONT, GL_DIFFUSE, color);
+        glRotatef(180, 1, 0, 0);
+        glRectf(-1, -1, 1, 1);
+        glEnable(GL_LIGHTING);
+        glNormal3f(0, 0, color == red ? -1 : 1);
+        glRectf(-1, -1, 1, 1);
+        EXPECT_EQ(DrawnPicture().Count(color == red ? 0xFF0000 : 0x00FF00), 64 * 64);
     }
 }
 
