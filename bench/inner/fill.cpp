@@ -97,13 +97,13 @@ static void DrawSquare(benchmark::State& state, uint32_t modes) {
     }
 }
 BENCHMARK_CAPTURE(DrawSquare, Flat, 0);
-BENCHMARK_CAPTURE(DrawSquare, Smooth, RMF_SMOOTH | RMF_INTERP_COLOR);
-BENCHMARK_CAPTURE(DrawSquare, SmoothWithDepth, RMF_SMOOTH | RMF_INTERP_COLOR | RMF_DEPTH | RMF_DEPTH_VALUES);
+BENCHMARK_CAPTURE(DrawSquare, Smooth, RMF_SMOOTH);
+BENCHMARK_CAPTURE(DrawSquare, SmoothWithDepth, RMF_SMOOTH | RMF_DEPTH);
 BENCHMARK_CAPTURE(DrawSquare, Blended, RMF_BLEND);
 
 static void DrawShortLines(benchmark::State& state) {
     constexpr int lines = 1000, pixels = 8;
-    const auto canvas = std::make_unique<Canvas>(RMF_SMOOTH | RMF_INTERP_COLOR);
+    const auto canvas = std::make_unique<Canvas>(RMF_SMOOTH);
     Vertex ends[] = {At(100, 100, 0), At(108, 105, 200)};
     for (Vertex& end : ends) {
         end.colors = &end.frontColor;

@@ -103,7 +103,7 @@ static void SetTexCoordArray(GLContext* context, GLuint unit, GLint size, GLenum
     const int formerSize = array.size;
     if (SetArray(context, array, TexCoordElements, {1, 4}, size, type, stride, pointer) &&
         (formerSize == 4 || size == 4)) {  // decides whether the unit has a q
-        MarkDirty(context, DIRTY_GENERIC);
+        MarkDirty(context, DIRTY_TEXTURE);
     }
 }
 

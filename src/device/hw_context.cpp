@@ -195,7 +195,7 @@ bool MakeCurrentHw(GLContext* context) {
     DeviceState& device = context->device;
     GLContext* former = GetCurrentContext();
     SetCurrentContext(context);
-    MarkDirty(context, DIRTY_DEPTH);
+    MarkDirty(context, DIRTY_BUFFERS);
     device.window = context->allocator.owner->drawable->window;
     MakeCurrentGeneric(context);
     if (!device.engineReady) {

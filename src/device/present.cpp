@@ -145,7 +145,7 @@ static DWORD FlipFlags(const GLContext* context) {
 static void ExchangeFlipImages(DrawableBuffers* buffers) {
     std::swap(buffers->front.address, buffers->back.address);
     std::swap(buffers->front.secondAddress, buffers->back.secondAddress);
-    MarkContextsDirty(buffers->owner, DIRTY_DEPTH);  // they choose anew where they draw
+    MarkContextsDirty(buffers->owner, DIRTY_BUFFERS);  // they choose anew where they draw
 }
 
 static HRESULT Flip(DrawableBuffers* buffers, GLContext* context) {

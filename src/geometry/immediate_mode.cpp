@@ -250,7 +250,7 @@ void APIENTRY ExecBegin(GLenum mode) {
         MarkDirty(context, DIRTY_POLYGON);  // quadrilaterals have outlines of their own
     }
     if (context->hw.emulationFollowsMode && mode != geometry.mode) {
-        MarkDirty(context, DIRTY_GENERIC | DIRTY_TEXTURE);
+        MarkDirty(context, DIRTY_VERTICES);
     }
     geometry.mode = mode;
     ValidatePending(context);

@@ -47,11 +47,8 @@ static void InstallSoftwareProcs(GLContext* context) {
         .pickFragmentStore = PickFragmentStoreProcs,
         .pickSpans = PickSpanProcs,
         .pickProject = PickProjectProcs,
-        .pickArrays = Nop,
         .pickBatch = PickBatchProcs,
         .pickDepth = PickDepthTestProc,
-        .validateVertexState = ValidateVertexState,
-        .validateAndPick = ValidateAndPickProcs,
         .applyScissor = Nop,
         .applyViewport = Nop,
     };

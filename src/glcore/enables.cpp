@@ -180,6 +180,9 @@ static void SetArraySwitch(GLenum array, bool on) {
         if (array == GL_TEXTURE_COORD_ARRAY) {
             SetBits(client.texCoordMask, 1u << client.clientActiveUnit, on);
             any = client.texCoordMask != 0;
+            if (client.texCoord[client.clientActiveUnit].size == 4) {  // the unit may get a q
+                MarkDirty(context, DIRTY_TEXTURE);
+            }
         }
         SetBits(client.enabledMask, entry->mask, any);
     } else {

@@ -110,8 +110,16 @@ void ApplyCopiedState(GLContext* context);
 
 // ---- Validation ----------------------------------------------------------------------------------------------------
 
-bool ValidateVertexState(GLContext* context);
-void ValidateAndPickProcs(GLContext* context);
+// Whether one of some groups of state changed, or all did.
+inline bool Changed(const GLContext* context, uint32_t groups) {
+    return context->validation.dirtyGroups & (groups | DIRTY_GENERIC);
+}
+
+// Brings the raster modes of the groups that changed up to date.
+void DeriveRasterModes(GLContext* context);
+void DeriveNeedMasks(GLContext* context);
+// What the processor draws into the buffers with.
+void ValidateBuffers(GLContext* context);
 
 void PickTexGenProcs(GLContext* context);
 void PickFogProcs(GLContext* context);

@@ -1,5 +1,6 @@
 // The pickers of vertex and primitive procedures: each reads the validated state and stores what drawing will call.
 #include <algorithm>
+#include <utility>
 
 #include "codegen/codegen.h"
 #include "geometry/geometry.h"
@@ -177,7 +178,6 @@ static int EnabledTarget(uint32_t unitEnables) {
 void PickUnitTextures(GLContext* context) {
     static constexpr uint32_t KindOfTarget[TextureTargetCount] = {1, 1, 2, 4};
     TextureObjects& textures = context->textures;
-    const uint8_t formerMask = textures.activeMask;
     textures.activeCount = 0;
     textures.activeMask = 0;
     textures.kinds = 0;
@@ -193,11 +193,14 @@ void PickUnitTextures(GLContext* context) {
             break;
         }
         textures.current[unit] = object;
+        const GLenum format = TextureBaseFormat(context, object);
+        if (std::exchange(textures.baseFormats[unit], format) != format) {
+            context->validation.dirtyGroups |= DIRTY_STAGES;
+        }
         textures.kinds |= KindOfTarget[target] << (unit * 4);
         textures.activeMask |= uint8_t(1 << unit);
         textures.activeCount = unit + 1;
     }
-    textures.unitsUnchanged = textures.activeMask == formerMask;
 }
 
 static TextureFilter FindTextureFilter(GLenum filter) {

@@ -345,7 +345,7 @@ void APIENTRY ExecShadeModel(GLenum mode) {
     GLContext* context = GetContextOutsideBegin();
     if (context && CheckEnum(mode == GL_FLAT || mode == GL_SMOOTH)) {
         context->state.lighting.shadeModel = mode;
-        MarkDirty(context, DIRTY_GENERIC);
+        MarkDirty(context, DIRTY_VERTICES);
     }
 }
 

@@ -277,8 +277,11 @@ enum DirtyGroup : uint32_t {
     DIRTY_CULL = 0x4000,
     DIRTY_POLYGON_OFFSET = 0x8000,
     DIRTY_VIEWPORT = 0x10000,
-    DIRTY_PROGRAM = 0x20000,  // constants of the vertex stage
-    DIRTY_ALL = 0x3FFFF,
+    DIRTY_PROGRAM = 0x20000,   // constants of the vertex stage
+    DIRTY_BUFFERS = 0x40000,   // where it draws
+    DIRTY_VERTICES = 0x80000,  // what vertices bring for a fragment
+    DIRTY_STAGES = 0x100000,   // how texels colour it
+    DIRTY_ALL = 0x1FFFFF,
 };
 
 enum DirtyTable : uint32_t {
@@ -292,7 +295,6 @@ enum DirtyTable : uint32_t {
 // The enables as pickers and rasterizer read them, in one word.
 enum RasterModeFlag : uint32_t {
     RMF_RGBA = 0x1,
-    RMF_INTERP_COLOR = 0x2,
     RMF_DEPTH = 0x4,
     RMF_TEXTURE = 0x8,
     RMF_POLYGON_STIPPLE = 0x10,
@@ -305,7 +307,6 @@ enum RasterModeFlag : uint32_t {
     RMF_WRITE_MASK = 0x800,
     RMF_FRAGMENT_FOG = 0x1000,
     RMF_VERTEX_FOG = 0x2000,
-    RMF_DEPTH_VALUES = 0x4000,
     RMF_LINE_STIPPLE = 0x8000,
     RMF_CULL = 0x10000,
     RMF_SMOOTH = 0x20000,
@@ -315,9 +316,8 @@ enum RasterModeFlag : uint32_t {
     RMF_FRONT_BUFFER = 0x400000,
     RMF_PERSPECTIVE = 0x2000000,
     RMF_TEXTURE_LOD = 0x4000000,
-    RMF_ALPHA_NEEDED = 0x8000000,
     RMF_COLOR_SUM = 0x10000000,
-    RMF_HW_VERTEX_FOG = 0x20000000,
+    RMF_INTERP_COLOR = RMF_SMOOTH | RMF_VERTEX_FOG,
 };
 
 struct ValidationState {
@@ -334,10 +334,8 @@ struct ContextProcs {
     ContextProc validate;       // run by the next drawing call after a state change
     ContextProc pickBlend, pickColorMaterial, pickTextures, pickTexGen, pickFog;
     ContextProc pickPoints, pickLines, pickTriangles, pickBitmap, pickPixels;
-    ContextProc pickDrawBuffer, pickFragmentStore, pickSpans, pickProject, pickArrays, pickBatch;
+    ContextProc pickDrawBuffer, pickFragmentStore, pickSpans, pickProject, pickBatch;
     ContextProc pickDepth;
-    bool (*validateVertexState)(GLContext*);  // true: there is more to validate
-    ContextProc validateAndPick;
     ContextProc applyScissor;
     bool (*applyViewport)(GLContext*);
     void (*rasterPos[3])(GLContext*, const float*);  // for 2, 3 and 4 components

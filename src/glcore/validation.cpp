@@ -1,5 +1,5 @@
-// The generic half of validation: the enables in one word, the needs of vertices, and the pickers in their order, each
-// only when its group of state changed. A context's own validator (ContextProcs::validate) drives it.
+// The generic parts of validation: the enables in one word, the needs of vertices, and what the processor needs to draw
+// into the buffers. A context's own validator (ContextProcs::validate) runs them.
 #include "arrays/arrays.h"
 #include "device/device.h"
 #include "geometry/geometry.h"
@@ -13,30 +13,20 @@
 static uint32_t ColorModes(const GLContext* context) {
     const uint32_t enables = context->state.enable.bits;
     const ColorBufferState& buffer = context->state.colorBuffer;
-    uint32_t modes = 0;
+    uint32_t modes = buffer.drawBuffer == GL_NONE ? RMF_WRITE_MASK : 0u;  // the chip's way to write no colour
     if (!context->visual.rgba) {
         modes |= enables & EnableIndexLogicOp ? RMF_LOGIC_OP : 0u;
         return modes | (buffer.indexMask != uint32_t(context->buffers.front.redMax) ? RMF_WRITE_MASK : 0u);
     }
     modes |= RMF_RGBA;
-    if (enables & EnableColorLogicOp) {
-        modes |= RMF_LOGIC_OP;
-    } else if (enables & EnableBlend) {
-        modes |= RMF_BLEND | RMF_ALPHA_NEEDED;
-    }
+    modes |= enables & EnableColorLogicOp ? RMF_LOGIC_OP : enables & EnableBlend ? RMF_BLEND : 0u;
     const bool separateSpecular = context->state.lighting.model.colorControl == GL_SEPARATE_SPECULAR_COLOR;
     if (enables & EnableLighting ? separateSpecular : (enables & EnableColorSum) != 0) {
         modes |= RMF_COLOR_SUM;
     }
-    if (enables & EnableAlphaTest) {
-        modes |= RMF_ALPHA_TEST | RMF_ALPHA_NEEDED;
-    }
-    const bool hasAlpha = context->visual.alphaBits != 0;
-    if (hasAlpha) {
-        modes |= RMF_ALPHA_NEEDED;
-    }
+    modes |= enables & EnableAlphaTest ? RMF_ALPHA_TEST : 0u;
     const uint8_t* mask = buffer.colorMask;
-    if (!mask[0] || !mask[1] || !mask[2] || (hasAlpha && !mask[3])) {
+    if (!mask[0] || !mask[1] || !mask[2] || (context->visual.alphaBits && !mask[3])) {
         modes |= RMF_WRITE_MASK;
     }
     return modes;
@@ -63,10 +53,11 @@ static uint32_t TextureModes(const GLContext* context) {
 static uint32_t DepthModes(const GLContext* context) {
     const uint32_t enables = context->state.enable.bits;
     const PolygonState& polygon = context->state.polygon;
+    uint32_t modes = enables & EnableStencilTest && context->visual.hasStencil ? RMF_STENCIL : 0u;
     if (!(enables & EnableDepthTest) || !context->visual.hasDepth) {
-        return 0;
+        return modes;
     }
-    uint32_t modes = RMF_DEPTH | RMF_DEPTH_VALUES;
+    modes |= RMF_DEPTH;
     if (polygon.offsetFactor != 0 || polygon.offsetUnits != 0) {
         modes |= enables & EnablePolygonOffsetPoint ? RMF_OFFSET_POINT : 0u;
         modes |= enables & EnablePolygonOffsetLine ? RMF_OFFSET_LINE : 0u;
@@ -75,54 +66,54 @@ static uint32_t DepthModes(const GLContext* context) {
     return modes;
 }
 
-static uint32_t BuildRasterModes(const GLContext* context) {
+static uint32_t FogModes(const GLContext* context) {
+    if (!(context->state.enable.bits & EnableFog)) {
+        return 0;
+    }
+    const bool perFragment = context->textures.activeCount > 0 || context->state.hint.fog == GL_NICEST;
+    return perFragment ? RMF_FRAGMENT_FOG : RMF_VERTEX_FOG;
+}
+
+static uint32_t ShapeModes(const GLContext* context) {
     const uint32_t enables = context->state.enable.bits;
-    const GLenum drawBuffer = context->state.colorBuffer.drawBuffer;
-    uint32_t modes = ColorModes(context) | TextureModes(context) | DepthModes(context);
-    if (context->state.lighting.shadeModel == GL_SMOOTH) {
-        modes |= RMF_SMOOTH | RMF_INTERP_COLOR;
-    }
-    const BufferRecord* front = context->buffers.front.record;
-    if (enables & EnableDither && front && front->bytesPerPixel < 3) {
-        modes |= RMF_DITHER;
-    }
-    if (enables & EnableStencilTest && context->visual.hasStencil) {
-        modes |= RMF_STENCIL;
-    }
+    uint32_t modes = context->state.lighting.shadeModel == GL_SMOOTH ? RMF_SMOOTH : 0u;
     if (enables & EnableVertexProgram ? enables & EnableProgramTwoSide
                                       : enables & EnableLighting && context->state.lighting.model.twoSide) {
         modes |= RMF_TWO_SIDED;
     }
-    if (enables & EnableFog) {
-        const bool perFragment = modes & RMF_TEXTURE || context->state.hint.fog == GL_NICEST;
-        modes |= perFragment ? uint32_t(RMF_FRAGMENT_FOG) : RMF_VERTEX_FOG | RMF_INTERP_COLOR;
-    }
     modes |= enables & EnableCullFace ? RMF_CULL : 0u;
     modes |= enables & EnablePolygonStipple ? RMF_POLYGON_STIPPLE : 0u;
     modes |= enables & EnableLineStipple ? RMF_LINE_STIPPLE : 0u;
-    modes |= DrawnBuffers(context) & MaskFront ? RMF_FRONT_BUFFER : 0u;
-    modes |= drawBuffer == GL_NONE ? RMF_WRITE_MASK : 0u;  // the chip's way to write no colour
     return modes;
 }
 
-bool ValidateVertexState(GLContext* context) {
-    ValidationState& validation = context->validation;
-    if (validation.dirtyGroups & DIRTY_TRANSFORM) {
-        UpdateCullVertexPosition(context);
+static uint32_t BufferModes(const GLContext* context) {
+    const BufferRecord* front = context->buffers.front.record;
+    const bool dither = context->state.enable.bits & EnableDither && front && front->bytesPerPixel < 3;
+    return (dither ? RMF_DITHER : 0u) | (DrawnBuffers(context) & MaskFront ? RMF_FRONT_BUFFER : 0u);
+}
+
+void DeriveRasterModes(GLContext* context) {
+    static constexpr struct {
+        uint32_t groups, modes;
+        uint32_t (*derive)(const GLContext*);
+    } rows[] = {
+        {DIRTY_BLEND | DIRTY_LIGHTING,
+         RMF_RGBA | RMF_LOGIC_OP | RMF_BLEND | RMF_COLOR_SUM | RMF_ALPHA_TEST | RMF_WRITE_MASK, ColorModes},
+        {DIRTY_TEXTURE, RMF_TEXTURE | RMF_TEXTURE_LOD | RMF_PERSPECTIVE, TextureModes},
+        {DIRTY_DEPTH | DIRTY_POLYGON_OFFSET,
+         RMF_DEPTH | RMF_STENCIL | RMF_OFFSET_POINT | RMF_OFFSET_LINE | RMF_OFFSET_FILL, DepthModes},
+        {DIRTY_FOG, RMF_FRAGMENT_FOG | RMF_VERTEX_FOG, FogModes},
+        {DIRTY_VERTICES | DIRTY_LIGHTING | DIRTY_CULL | DIRTY_POLYGON | DIRTY_LINE,
+         RMF_SMOOTH | RMF_TWO_SIDED | RMF_CULL | RMF_POLYGON_STIPPLE | RMF_LINE_STIPPLE, ShapeModes},
+        {DIRTY_BUFFERS, RMF_DITHER | RMF_FRONT_BUFFER, BufferModes},
+    };
+    uint32_t& modes = context->validation.rasterModes;
+    for (const auto& row : rows) {
+        if (Changed(context, row.groups)) {
+            modes = (modes & ~row.modes) | row.derive(context);
+        }
     }
-    if (validation.dirtyGroups & DIRTY_ARRAYS) {
-        ValidateVertexArrays(context);
-    }
-    if (validation.dirtyGroups & DIRTY_CULL) {
-        ValidateHwCullFace(context);
-    }
-    validation.dirtyGroups &= ~uint32_t(DIRTY_TRANSFORM | DIRTY_ARRAYS | DIRTY_CULL);
-    if (!validation.dirtyGroups && !validation.dirtyTables) {
-        return false;
-    }
-    validation.rasterModes = BuildRasterModes(context);
-    context->procs.pickDrawBuffer(context);
-    return true;
 }
 
 // ---- What vertices need --------------------------------------------------------------------------------------------
@@ -155,7 +146,7 @@ static uint32_t LightingNeeds(const GLContext* context) {
     return VertexEyeNormal;
 }
 
-static void DeriveNeedMasks(GLContext* context) {
+void DeriveNeedMasks(GLContext* context) {
     const EnableState& enable = context->state.enable;
     const uint32_t modes = context->validation.rasterModes;
     NeedMasks& needs = context->geometry.needs;
@@ -175,7 +166,8 @@ static void DeriveNeedMasks(GLContext* context) {
 
 // ---- The pickers ---------------------------------------------------------------------------------------------------
 
-static void ValidateBuffers(GLContext* context) {
+void ValidateBuffers(GLContext* context) {
+    PickDrawBufferProcs(context);
     BufferState& buffers = context->buffers;
     buffers.front.pick(context, &buffers.front);
     if (context->visual.doubleBuffer) {
@@ -201,51 +193,4 @@ void PreparePixelCommand(GLContext* context) {
 void LazyPickSpanProcs(GLContext* context) {
     context->procs.pickSpans(context);
     context->raster.procs.span.run(context);
-}
-
-void ValidateAndPickProcs(GLContext* context) {
-    const ContextProcs& procs = context->procs;
-    const uint32_t dirty = context->validation.dirtyGroups;
-    const bool full = dirty & (DIRTY_GENERIC | DIRTY_LIGHTING);
-    if (full) {
-        DeriveNeedMasks(context);
-        ValidateBuffers(context);
-        ValidateLighting(context);
-        UpdateCullVertexPosition(context);
-        procs.pickColorMaterial(context);
-        procs.pickTextures(context);
-        procs.pickTexGen(context);
-        procs.pickBlend(context);
-        procs.pickFog(context);
-        procs.pickBitmap(context);
-    }
-    ValidateHwPlacement(context);
-    if (dirty & (DIRTY_DEPTH | DIRTY_BLEND)) {
-        if (!full) {
-            ValidateBuffers(context);
-        }
-        procs.pickDepth(context);
-    }
-    constexpr uint32_t everyPrimitive = DIRTY_GENERIC | DIRTY_LIGHTING | DIRTY_DEPTH;
-    if (dirty & (everyPrimitive | DIRTY_POINT)) {
-        procs.pickPoints(context);
-    }
-    if (dirty & (everyPrimitive | DIRTY_LINE)) {
-        procs.pickLines(context);
-        ValidateHwLineStipple(context);
-    }
-    if (dirty & (everyPrimitive | DIRTY_POLYGON)) {
-        procs.pickProject(context);
-        context->raster.procs.span.run = LazyPickSpanProcs;
-        procs.pickTriangles(context);
-    }
-    if (dirty & (DIRTY_GENERIC | DIRTY_LIGHTING | DIRTY_PIXEL | DIRTY_DEPTH | DIRTY_BLEND)) {
-        procs.pickPixels(context);
-    }
-    if (full) {
-        procs.pickArrays(context);
-    }
-    if (dirty & DIRTY_PROGRAM) {
-        ValidateVertexProgram(context);
-    }
 }

@@ -42,11 +42,6 @@ static const ColorFormatRow* FindColorFormat(const Visual& visual, int bits) {
     return nullptr;
 }
 
-bool ChipDraws(const GLContext* context) {
-    return ChipFamily >= 1024 && !context->visual.memoryDC &&
-           FindColorFormat(context->visual, context->buffers.drawable->front.bytesPerPixel * 8);
-}
-
 static uint32_t ReverseNibble(uint32_t value) {
     return (value & 1) << 3 | (value & 2) << 1 | (value & 4) >> 1 | (value & 8) >> 3;
 }
@@ -206,9 +201,9 @@ void PickDrawBufferProcsHw(GLContext* context) {
     if (!drawable) {
         return;
     }
+    context->hw.drawsColors = ChipFamily >= 1024 && FindColorFormat(context->visual, drawable->front.bytesPerPixel * 8);
     ChooseSupersampling(context);
     BuildColorFormat(context);
-    ValidateHwAlphaTest(context);
     const uint32_t drawn = context->buffers.drawBits;
     const bool toFront = drawn & MaskFront && drawable->front.surface && drawable->front.address;
     BuildFrontTarget(context, toFront ? &drawable->front : nullptr);

@@ -58,6 +58,7 @@ static bool FindShadowUnit(GLContext* context) {
 void ChooseEmulationTexture(GLContext* context) {
     HwState& hw = context->hw;
     const Emulation former = hw.emulation;
+    const int formerUnit = hw.shadowUnit;
     hw.emulation = FindShadowUnit(context) ? Emulation::DepthComparison
                    : LeavesRoom(context)   ? NeededBy(context, ClassOfMode(context->geometry.mode))
                                            : Emulation::None;
@@ -66,7 +67,7 @@ void ChooseEmulationTexture(GLContext* context) {
     }
     hw.emulationFollowsMode = context->state.enable.bits & (EnableLineStipple | EnablePolygonStipple) ||
                               NeededBy(context, ClassPoints) != Emulation::None;
-    if (hw.emulation != former) {
-        context->validation.dirtyGroups |= DIRTY_GENERIC | DIRTY_TEXTURE;
+    if (hw.emulation != former || hw.shadowUnit != formerUnit) {
+        context->validation.dirtyGroups |= DIRTY_VERTICES | DIRTY_TEXTURE | DIRTY_STAGES;
     }
 }

@@ -69,8 +69,8 @@ void ChooseHwPrimFallback(GLContext* context) {
     std::copy_n(hw.fallback, PrimCodeCount, former);
     std::fill(hw.fallback + PrimPoints, hw.fallback + PrimCodeCount, uint8_t(all));  // clears go through the chip
     uint32_t& modes = context->validation.rasterModes;
-    if (conformance && modes & RMF_FRAGMENT_FOG) {
-        modes = (modes & ~uint32_t(RMF_FRAGMENT_FOG)) | RMF_VERTEX_FOG | RMF_INTERP_COLOR;  // for the points
+    if (conformance && context->state.enable.bits & EnableFog && !hw.vertexFog) {
+        modes = (modes & ~uint32_t(RMF_FRAGMENT_FOG)) | RMF_VERTEX_FOG;  // for the points
         context->validation.dirtyGroups |= DIRTY_GENERIC;
         hw.fallback[PrimPoints] = true;
     }
@@ -91,13 +91,15 @@ void ChooseHwPrimFallback(GLContext* context) {
          hw.fallback[PrimTriangles])) {  // outlines and corners belong to their faces
         std::fill(hw.fallback + PrimPoints, hw.fallback + PrimCodeCount, uint8_t(true));
     }
-    const bool software =
-        hw.softwareTnl || hw.fallback[PrimPoints] || hw.fallback[PrimLines] || hw.fallback[PrimTriangles];
+    const bool byProcessor = hw.fallback[PrimPoints] || hw.fallback[PrimLines] || hw.fallback[PrimTriangles];
+    const bool software = hw.softwareTnl || byProcessor;
+    uint32_t& dirty = context->validation.dirtyGroups;
     // Others draw now; derived values of lights and textures weren't kept for them.
     if (software != hw.swPathsActive || !std::equal(former, former + PrimCodeCount, hw.fallback)) {
-        context->validation.dirtyGroups |= DIRTY_GENERIC | DIRTY_LIGHTING | DIRTY_ARRAYS | DIRTY_TEXTURE;
+        dirty |= DIRTY_GENERIC | DIRTY_LIGHTING | DIRTY_TEXTURE;
     }
     hw.swPathsActive = software;
+    hw.byProcessor = byProcessor;
 }
 
 void UpdateDirectVertexBar(GLContext* context) {

@@ -93,14 +93,12 @@ void ValidateHwFog(GLContext* context) {
         return;
     }
     if (validation.rasterModes & RMF_FRAGMENT_FOG && LacksPixelFog(context)) {
-        validation.rasterModes =
-            (validation.rasterModes & ~uint32_t(RMF_FRAGMENT_FOG)) | RMF_VERTEX_FOG | RMF_INTERP_COLOR;
+        validation.rasterModes = (validation.rasterModes & ~uint32_t(RMF_FRAGMENT_FOG)) | RMF_VERTEX_FOG;
     }
     const bool vertexFog = validation.rasterModes & RMF_VERTEX_FOG;
-    validation.rasterModes |= vertexFog ? RMF_HW_VERTEX_FOG : 0u;
     if (vertexFog != hw.vertexFog) {
         hw.vertexFog = vertexFog;
-        validation.dirtyGroups |= DIRTY_FOG | DIRTY_GENERIC;  // vertices have another format
+        validation.dirtyGroups |= DIRTY_VERTICES;
     }
     SetBits(hw.built[REG_LIGHT_CTL0], 0xF0000, false);
     SetBits(hw.built[REG_ENABLE1], ENABLE1_VERTEX_FOG, vertexFog);

@@ -1,30 +1,105 @@
 // Turns everything that changed since the last primitive into registers and procedures.
+#include "arrays/arrays.h"
 #include "device/device.h"
+#include "geometry/geometry.h"
 #include "glcore/glcore.h"
 #include "hwback/hwback.h"
 #include "hwback/tnl_registers.h"
 #include "hwback/validators.h"
 #include "texture/texture.h"
+#include "vprog/vprog.h"
 
-// Groups of state that a few registers follow, without a choice of procedures.
-constexpr uint32_t RegisterGroups =
-    DIRTY_DEPTH | DIRTY_SCISSOR | DIRTY_TEXTURE | DIRTY_BLEND | DIRTY_FOG | DIRTY_POLYGON_OFFSET | DIRTY_VIEWPORT;
+// What vertices bring, and the sizes, modes and stipples of what they make.
+constexpr uint32_t ShapeGroups = DIRTY_VERTICES | DIRTY_LIGHTING | DIRTY_POINT | DIRTY_LINE | DIRTY_POLYGON;
 
 static void ChooseTransform(GLContext* context) {
     HwState& hw = context->hw;
-    uint32_t& dirty = context->validation.dirtyGroups;
-    if (dirty & (DIRTY_GENERIC | DIRTY_LIGHTING | DIRTY_TEXTURE | DIRTY_BLEND)) {
-        const uint32_t kinds = context->textures.kinds;
-        PickUnitTextures(context);
-        dirty |= context->textures.kinds != kinds ? DIRTY_GENERIC : 0u;
-    }
-    ChooseEmulationTexture(context);
     const bool software = NeedSoftwareTnl(context);
     if (software != hw.softwareTnl) {
         hw.softwareTnl = software;
         hw.reopenRequest = true;
-        context->device.fullStateRequest |= !software;
-        dirty |= DIRTY_ALL;
+        context->validation.dirtyGroups |= DIRTY_ALL;
+    }
+}
+
+// Who draws what.
+static void ValidateChoices(GLContext* context) {
+    if (Changed(context, DIRTY_FOG | DIRTY_BLEND | DIRTY_DEPTH | DIRTY_POLYGON)) {
+        ValidateHwStereoState(context);
+    }
+    if (Changed(context, DIRTY_TEXTURE)) {
+        ChooseTextureUnits(context);
+    }
+    if (Changed(context, DIRTY_TEXTURE | DIRTY_FOG | DIRTY_CULL | ShapeGroups)) {
+        ChooseEmulationTexture(context);
+    }
+    // The part of the window that can be seen may have changed too.
+    if (Changed(context, DIRTY_FOG | ShapeGroups) || HasMode(context, RMF_FRONT_BUFFER)) {
+        ChooseTransform(context);
+    }
+    DeriveRasterModes(context);
+    if (Changed(context, DIRTY_BUFFERS)) {
+        context->procs.pickDrawBuffer(context);
+    }
+    if (Changed(context, DIRTY_FOG)) {
+        ValidateHwFog(context);
+    }
+    if (Changed(context, DIRTY_TEXTURE | DIRTY_DEPTH | DIRTY_FOG | DIRTY_BUFFERS | ShapeGroups)) {
+        ChooseHwPrimFallback(context);
+    }
+    constexpr uint32_t fragments = DIRTY_TEXTURE | DIRTY_BLEND | DIRTY_FOG | DIRTY_DEPTH | DIRTY_BUFFERS;
+    if (context->hw.byProcessor && Changed(context, fragments)) {
+        context->validation.dirtyGroups |= DIRTY_GENERIC;
+    }
+}
+
+static void ValidateVertices(GLContext* context) {
+    const ContextProcs& procs = context->procs;
+    constexpr uint32_t vertices = DIRTY_VERTICES | DIRTY_LIGHTING;
+    if (Changed(context, DIRTY_LIGHTING)) {
+        ValidateHwLighting(context);
+    }
+    if (Changed(context, vertices)) {
+        DeriveNeedMasks(context);
+        ValidateLighting(context);
+        procs.pickColorMaterial(context);
+        procs.pickTexGen(context);
+    }
+    if (Changed(context, vertices | DIRTY_POINT)) {
+        procs.pickPoints(context);
+    }
+    if (Changed(context, vertices | DIRTY_LINE)) {
+        procs.pickLines(context);
+        ValidateHwLineStipple(context);
+    }
+    if (Changed(context, vertices | DIRTY_POLYGON)) {
+        procs.pickProject(context);
+        context->raster.procs.span.run = LazyPickSpanProcs;
+        procs.pickTriangles(context);
+    }
+}
+
+static void ValidateFragments(GLContext* context) {
+    const ContextProcs& procs = context->procs;
+    if (Changed(context, DIRTY_FOG)) {
+        procs.pickFog(context);
+    }
+    if (Changed(context, DIRTY_TEXTURE | DIRTY_STAGES)) {
+        procs.pickTextures(context);
+        ValidateHwClipPlanes(context);
+    }
+    if (Changed(context, DIRTY_BLEND)) {
+        procs.pickBlend(context);
+        ValidateHwAlphaTest(context);
+    }
+    if (Changed(context, DIRTY_DEPTH)) {
+        procs.pickDepth(context);
+    }
+    if (Changed(context, DIRTY_PIXEL)) {
+        procs.pickPixels(context);
+    }
+    if (Changed(context, DIRTY_VERTICES | DIRTY_BLEND | DIRTY_DEPTH | DIRTY_FOG | DIRTY_POLYGON_OFFSET)) {
+        ValidateHwShading(context);
     }
 }
 
@@ -42,50 +117,40 @@ void ValidateHwPlacement(GLContext* context) {
     }
 }
 
-static void ValidateRegisters(GLContext* context) {
-    const uint32_t dirty = context->validation.dirtyGroups;
-    const ContextProcs& procs = context->procs;
-    if (dirty & DIRTY_TEXTURE) {
-        procs.pickTextures(context);
-    }
-    if (dirty & DIRTY_BLEND) {
-        procs.pickBlend(context);
-        ValidateHwAlphaTest(context);
-    }
-    if (dirty & DIRTY_DEPTH) {
-        procs.pickDepth(context);
-    }
-    ValidateHwPlacement(context);
-}
-
+// Each part runs when one of its groups of state changed, and may mark groups for the parts behind it.
 void ValidateHwState(GLContext* context) {
     const SharedTexturesLock lock(context);
     TakeUpNewBuffers(context);
-    HwState& hw = context->hw;
     ValidationState& validation = context->validation;
-    if (validation.dirtyGroups & ~uint32_t(DIRTY_TRANSFORM)) {
-        ValidateHwStereoState(context);
-        ChooseTransform(context);
-    }
     if (validation.dirtyGroups & DIRTY_TRANSFORM) {
-        hw.dirty |= REG_DIRTY_MODELVIEW;
+        context->hw.dirty |= REG_DIRTY_MODELVIEW;
+        UpdateCullVertexPosition(context);
     }
-    if (context->procs.validateVertexState(context)) {
-        ValidateHwFog(context);
-        ChooseHwPrimFallback(context);
-        const bool registersOnly = !(validation.dirtyGroups & ~RegisterGroups) && !hw.swPathsActive;
-        if (registersOnly && context->textures.unitsUnchanged) {
-            ValidateRegisters(context);
-        } else {
-            constexpr uint32_t general = DIRTY_TEXTURE | DIRTY_BLEND | DIRTY_FOG;
-            validation.dirtyGroups |= validation.dirtyGroups & general ? DIRTY_GENERIC : 0u;
-            ValidateHwLighting(context);
-            context->procs.validateAndPick(context);
+    if (validation.dirtyGroups & DIRTY_ARRAYS) {
+        ValidateVertexArrays(context);
+    }
+    if (validation.dirtyGroups & DIRTY_CULL) {
+        ValidateHwCullFace(context);
+    }
+    if (validation.dirtyGroups & DIRTY_PROGRAM) {
+        ValidateVertexProgram(context);
+    }
+    if (validation.dirtyGroups & ~uint32_t(DIRTY_TRANSFORM | DIRTY_ARRAYS | DIRTY_PROGRAM)) {
+        ValidateChoices(context);
+        if (Changed(context, 0)) {
+            ValidateBuffers(context);
+            UpdateCullVertexPosition(context);
+            context->procs.pickBitmap(context);
         }
+        ValidateHwPlacement(context);
+        ValidateVertices(context);
+        ValidateFragments(context);
         CommitHwRegisterImages(context);
+        if (Changed(context, ShapeGroups)) {
+            UpdateDirectVertexBar(context);
+            PickHwBitmapProc(context);
+        }
     }
-    UpdateDirectVertexBar(context);
-    PickHwBitmapProc(context);
     context->codegen.dirty |= validation.dirtyGroups;
     validation.dirtyGroups = validation.dirtyTables = 0;
 }

@@ -12,7 +12,9 @@
 void InstallHwContextProcs(GLContext* context);
 // Whether there is a chip that draws to the context's buffers, in the colours of the display mode too; some modes have
 // colours of their own.
-bool ChipDraws(const GLContext* context);
+inline bool ChipDraws(const GLContext* context) {
+    return context->hw.drawsColors;
+}
 
 // Sends what changed before a primitive of this code opens, and says by the open state whether it goes on or begins.
 void EmitDirtyHwState(GLContext* context, uint32_t code);

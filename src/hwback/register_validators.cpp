@@ -1,5 +1,7 @@
 // From GL state to the chip's registers: depth, stencil, blending, alpha test, culling, offset; and the comparison that
 // finds what has to be sent.
+#include <array>
+
 #include "device/device.h"
 #include "glcore/glcore.h"
 #include "hwback/hwback.h"
@@ -114,7 +116,7 @@ static uint32_t BlendEquationCode(GLenum equation) {
 
 void ValidateHwBlendState(GLContext* context) {
     HwState& hw = context->hw;
-    if (hw.swPathsActive) {
+    if (hw.byProcessor) {
         PickBlendProcs(context);
     }
     const bool on = HasMode(context, RMF_BLEND);
@@ -169,16 +171,11 @@ void ValidateHwCullFace(GLContext* context) {
 
 void ValidateHwPolygonOffset(GLContext* context) {
     context->hw.dirty |= ChipFamily == 2048 ? REG_DIRTY_POLY_OFFSET : REG_DIRTY_VIEWPORT;
-    if (context->hw.softwareTnl) {  // the offset is part of what draws them
-        context->validation.dirtyGroups |= HasMode(context, RMF_OFFSET_FILL)   ? DIRTY_POLYGON
-                                           : HasMode(context, RMF_OFFSET_LINE) ? DIRTY_LINE
-                                                                               : DIRTY_POINT;
-    }
 }
 
 // ---- Last of all ---------------------------------------------------------------------------------------------------
 
-static void BuildShading(GLContext* context) {
+void ValidateHwShading(GLContext* context) {
     HwState& hw = context->hw;
     const bool isSmooth = HasMode(context, RMF_SMOOTH);
     uint32_t &lines = hw.setupWords[ClassLines], &triangles = hw.setupWords[ClassTriangles];
@@ -197,34 +194,28 @@ static void BuildShading(GLContext* context) {
     SetBits(hw.built[REG_ENABLE0], ENABLE0_DITHER, dither);
 }
 
-// Settings that force registers, for whoever tests the chip.
-static void ApplyOverrides(RegisterImage& image) {
-    constexpr struct {
-        uint32_t RegistryConfig::*setting;
-        uint32_t address, cleared;
-    } rows[] = {
-        {&RegistryConfig::noLight, REG_LIGHT_CTL0, LIGHT_CTL0_LIGHTING},
-        {&RegistryConfig::noLight, REG_TNL_CTL0, 4},
-        {&RegistryConfig::noFog, REG_ENABLE0, ENABLE0_FOG},
-        {&RegistryConfig::noFogPerspective, REG_ENABLE0, ENABLE0_FOG_PERSPECTIVE},
-        {&RegistryConfig::noColorPerspective, REG_ENABLE0, ENABLE0_COLOR_PERSPECTIVE},
-        {&RegistryConfig::noAlphaBlend, REG_ENABLE0, ENABLE0_BLEND},
-        {&RegistryConfig::noTexture, REG_ENABLE0, ENABLE0_TEXTURE | ENABLE0_TEXTURE_UNITS},
-        {&RegistryConfig::noTexture, REG_ENABLE1, ENABLE1_COMBINERS},
-        {&RegistryConfig::noTexture, REG_BUFCTL, 0x400000},
-    };
-    if (Config.fillMode) {
-        image[REG_BUFCTL] = (image[REG_BUFCTL] & ~uint32_t(BUFCTL_POLYGON_MODE)) | (Config.fillMode & 3) << 17;
-    }
-    for (const auto& row : rows) {
-        if (Config.*row.setting) {
-            image[row.address] &= ~row.cleared;
-        }
-    }
-    image[REG_LIGHT_CTL0] = (image[REG_LIGHT_CTL0] | Config.lightSetOr) & Config.lightSetAnd;
+// Bits of a register that a setting forces, for whoever tests the chip.
+struct ForcedBits {
+    uint32_t address, cleared, set;
+};
+
+static std::array<ForcedBits, 5> FindForcedBits() {
+    auto when = [](uint32_t setting, uint32_t bits) { return setting ? bits : 0; };
+    return {{
+        {REG_ENABLE0, when(Config.noFog, ENABLE0_FOG) | when(Config.noFogPerspective, ENABLE0_FOG_PERSPECTIVE) |
+                          when(Config.noColorPerspective, ENABLE0_COLOR_PERSPECTIVE) |
+                          when(Config.noAlphaBlend, ENABLE0_BLEND) |
+                          when(Config.noTexture, ENABLE0_TEXTURE | ENABLE0_TEXTURE_UNITS)},
+        {REG_ENABLE1, when(Config.noTexture, ENABLE1_COMBINERS)},
+        {REG_BUFCTL, when(Config.noTexture, 0x400000) | when(Config.fillMode, BUFCTL_POLYGON_MODE),
+         (Config.fillMode & 3) << 17},
+        {REG_TNL_CTL0, when(Config.noLight, 4)},
+        {REG_LIGHT_CTL0, when(Config.noLight, LIGHT_CTL0_LIGHTING) | ~Config.lightSetAnd,
+         Config.lightSetOr & Config.lightSetAnd},
+    }};
 }
 
-static void BuildClipPlanes(GLContext* context) {
+void ValidateHwClipPlanes(GLContext* context) {
     HwState& hw = context->hw;
     RegisterImage& image = hw.built;
     const uint32_t planes = context->state.enable.clipPlanes;
@@ -260,26 +251,24 @@ static void BuildClipPlanes(GLContext* context) {
 }
 
 void CommitHwRegisterImages(GLContext* context) {
+    static const std::array<ForcedBits, 5> forced = FindForcedBits();
     RegisterImage& image = context->hw.built;
-    BuildShading(context);
-    ApplyOverrides(image);
-    BuildClipPlanes(context);
+    for (const ForcedBits& bits : forced) {
+        image[bits.address] = (image[bits.address] & ~bits.cleared) | bits.set;
+    }
     if (ChipFamily == 2048 && Config.alphaTestPatch && context->buffers.drawable->coarseZMode & 1 &&
         HasMode(context, RMF_ALPHA_TEST)) {
         image[REG_BUFCTL] &= ~uint32_t(BUFCTL_UPDATE_COARSE_Z);
     }
-    constexpr struct {
-        uint32_t address, dirtyBit;
-    } rows[] = {
-        {REG_ENABLE0, REG_DIRTY_ENABLE0},       {REG_ENABLE1, REG_DIRTY_ENABLE1},
-        {REG_DEPTH, REG_DIRTY_DEPTH},           {REG_DEPTH_ADDR, REG_DIRTY_DEPTH},
-        {REG_BUFCTL, REG_DIRTY_BUFCTL},         {REG_TNL_CTL0, REG_DIRTY_TNL_CTL0},
-        {REG_TNL_CTL1, REG_DIRTY_TNL_CTL1},     {REG_LIGHT_CTL0, REG_DIRTY_LIGHT_CTL0},
-        {REG_LIGHT_CTL1, REG_DIRTY_LIGHT_CTL1},
-    };
-    for (const auto& row : rows) {
-        CommitRegister(context, row.address, row.dirtyBit);
-    }
+    CommitRegister(context, REG_ENABLE0, REG_DIRTY_ENABLE0);
+    CommitRegister(context, REG_ENABLE1, REG_DIRTY_ENABLE1);
+    CommitRegister(context, REG_DEPTH, REG_DIRTY_DEPTH);
+    CommitRegister(context, REG_DEPTH_ADDR, REG_DIRTY_DEPTH);
+    CommitRegister(context, REG_BUFCTL, REG_DIRTY_BUFCTL);
+    CommitRegister(context, REG_TNL_CTL0, REG_DIRTY_TNL_CTL0);
+    CommitRegister(context, REG_TNL_CTL1, REG_DIRTY_TNL_CTL1);
+    CommitRegister(context, REG_LIGHT_CTL0, REG_DIRTY_LIGHT_CTL0);
+    CommitRegister(context, REG_LIGHT_CTL1, REG_DIRTY_LIGHT_CTL1);
     if (image[REG_ENABLE0] & ENABLE0_FOG) {
         for (uint32_t address : {REG_FOG, REG_FOG1, REG_FOG2, REG_FOG3}) {
             CommitRegister(context, address, REG_DIRTY_FOG);

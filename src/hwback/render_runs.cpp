@@ -114,7 +114,7 @@ void RenderQuadStripAsTrisFlat(GLContext* context, Vertex* a, Vertex* b, Vertex*
 
 static void OpenRun(GLContext* context, uint32_t code, Vertex* v, int count) {
     context->device.beginObjectPrim(context, code);
-    if (context->hw.vertexStageOn) {
+    if (context->hw.vertexStageOn || context->hw.emulation == Emulation::DepthComparison) {
         TransformHwVertices(context, v, count);
     }
 }

@@ -97,7 +97,9 @@ struct HwState {
     uint32_t stageDirty;              // word w of stage s of the combiner: bit 8w + s
     int32_t stageCount;               // in use
     uint8_t fallback[PrimCodeCount];  // nonzero: the software draws primitives of this code
-    bool swPathsActive;               // some class is drawn by software: derived lighting values are kept
+    bool drawsColors;                 // see ChipDraws
+    bool byProcessor;                 // so are some classes: what it draws them with follows every change
+    bool swPathsActive;               // the driver transforms some class: derived lighting values are kept
 
     bool softwareTnl;    // the driver transforms, not the chip
     bool reopenRequest;  // the next primitive can't go on with the open packet

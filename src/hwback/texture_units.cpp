@@ -161,13 +161,15 @@ static bool ChipDrawsSomething(const GLContext* context) {
 
 void ValidateHwTextures(GLContext* context) {
     HwState& hw = context->hw;
-    if (hw.swPathsActive) {
+    if (hw.byProcessor) {
         PickTextureProcs(context);
     }
     const bool byChip = ChipDrawsSomething(context);
     const int units = byChip ? context->textures.activeCount : 0;
     const EmulationImage* emulation = byChip && hw.emulation != Emulation::None ? FindEmulationImage(context) : nullptr;
-    hw.stageCount = units ? BuildTextureStages(context) : 0;
+    if (Changed(context, DIRTY_STAGES) || hw.emulation == Emulation::DepthComparison) {  // with parameters of its own
+        hw.stageCount = units ? BuildTextureStages(context) : 0;
+    }
     const uint32_t lastStage = hw.stageCount == 1 ? 4 : uint32_t(hw.stageCount) - 1;  // one alone has a code of its own
     hw.built[REG_ENABLE1] &= ~uint32_t(ENABLE1_LEVEL_BIAS);
     for (int unit = 0; unit < units; ++unit) {

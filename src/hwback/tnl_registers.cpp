@@ -273,7 +273,11 @@ static void ValidateColorMaterial(GLContext* context) {
     }
 }
 
-static void SetSecondaryColor(RegisterImage& image, bool on) {
+static void SetSecondaryColor(GLContext* context, bool on) {
+    RegisterImage& image = context->hw.built;
+    if (on != ((image[REG_ENABLE1] & ENABLE1_SECONDARY_COLOR) != 0)) {
+        context->validation.dirtyGroups |= DIRTY_STAGES;  // some chips add it there
+    }
     SetBits(image[REG_ENABLE1], ENABLE1_SECONDARY_COLOR, on);
     SetBits(image[REG_ENABLE0], ENABLE0_SECONDARY_COLOR, on && ChipFamily == 2048);
 }
@@ -286,7 +290,7 @@ void ValidateHwLighting(GLContext* context) {
     const bool separateSpecular = model.colorControl != GL_SINGLE_COLOR;
     uint32_t &transform = image[REG_TNL_CTL0], &control = image[REG_LIGHT_CTL0];
     transform = ChipFamily < 2048 || (context->device.fsaaOn && context->buffers.drawable->fsaaMode & 16) ? 0x20 : 0;
-    SetSecondaryColor(image, LightingOn(context) ? separateSpecular : colorSum);
+    SetSecondaryColor(context, LightingOn(context) ? separateSpecular : colorSum);
     SetBits(control, LIGHT_CTL0_TWO_VERTEX_COLORS, byChip && colorSum && !LightingOn(context));
     if (byChip && LightingOn(context)) {
         transform |= TNL_CTL0_LIGHTING;

@@ -25,11 +25,13 @@ static bool ExamineUnit(GLContext* context, int unit) {
            context->state.current.texCoord[unit][3] != 1;
 }
 
-static void ExamineTexCoords(GLContext* context) {
+void ChooseTextureUnits(GLContext* context) {
     HwState& hw = context->hw;
     uint32_t& kinds = context->textures.kinds;
-    const uint32_t former = kinds;
-    hw.vertexStageOn = hw.emulation == Emulation::DepthComparison;
+    const uint32_t formerKinds = kinds;
+    const bool wasOn = hw.vertexStageOn;
+    PickUnitTextures(context);
+    hw.vertexStageOn = false;
     hw.vertexStageNeeds = VertexTexCoords;
     const int units = context->textures.activeCount;
     const bool allProjective = context->appPatchFlags & PatchAllProjective && (ChipFamily == 1024 || units == 1);
@@ -39,8 +41,8 @@ static void ExamineTexCoords(GLContext* context) {
             kinds = (kinds & ~(KindPlane << 4 * unit)) | KindProjective << 4 * unit;
         }
     }
-    if (kinds != former) {
-        context->validation.dirtyGroups |= DIRTY_GENERIC;
+    if (kinds != formerKinds || hw.vertexStageOn != wasOn) {
+        context->validation.dirtyGroups |= DIRTY_VERTICES | DIRTY_STAGES | DIRTY_FOG;
     }
 }
 
@@ -79,7 +81,6 @@ static bool FrontBufferNeedsDriver(GLContext* context) {
 }
 
 bool NeedSoftwareTnl(GLContext* context) {
-    ExamineTexCoords(context);
     EnableState& enable = context->state.enable;
     const bool program = enable.bits & EnableVertexProgram;
     // A vertex program lights by itself.

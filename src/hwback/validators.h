@@ -35,6 +35,8 @@ void ValidateHwBlendState(GLContext* context);
 void ValidateHwAlphaTest(GLContext* context);
 void ValidateHwFog(GLContext* context);
 void ValidateHwPolygonOffset(GLContext* context);
+void ValidateHwShading(GLContext* context);
+void ValidateHwClipPlanes(GLContext* context);
 // Compares what was built with what was sent, last of all.
 void CommitHwRegisterImages(GLContext* context);
 
@@ -42,7 +44,9 @@ void CommitHwRegisterImages(GLContext* context);
 void ChooseEmulationTexture(GLContext* context);
 // The newer chips do it themselves where each line begins the pattern anew.
 bool ChipStipplesLines(const GLContext* context);
-// Decides whether the driver has to transform; finds the texture coordinates that it computes in any case.
+// Finds the textures in use, the kinds of their coordinates, and whether the driver computes some for the chip.
+void ChooseTextureUnits(GLContext* context);
+// Decides whether the driver has to transform.
 bool NeedSoftwareTnl(GLContext* context);
 // Finds the classes of primitives that the chip can't draw now.
 void ChooseHwPrimFallback(GLContext* context);

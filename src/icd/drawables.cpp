@@ -186,7 +186,7 @@ void UpdateDrawableGeometry(DrawableRecord* drawable) {
     drawable->client = {origin.x, origin.y, origin.x + drawable->width, origin.y + drawable->height};
     if (moved) {
         drawable->swapRectSet = true;
-        MarkContextsDirty(drawable, DIRTY_DEPTH);  // last: they choose anew where they draw
+        MarkContextsDirty(drawable, DIRTY_BUFFERS);  // last: they choose anew where they draw
     }
 }
 

@@ -240,7 +240,7 @@ template <class T> static void TexEnv(GLenum target, GLenum pname, const T* valu
     if (error) {
         return SetGLError(error);
     }
-    MarkDirty(context, DIRTY_TEXTURE);
+    MarkDirty(context, DIRTY_TEXTURE | DIRTY_STAGES);
 }
 
 #define TEX_ENV_ENTRIES(suffix, T)                                                                  \

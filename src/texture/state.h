@@ -132,6 +132,6 @@ struct TextureObjects {
 
     int32_t activeCount;  // units in use, from unit 0 on
     uint8_t activeMask;
+    GLenum baseFormats[MaxTextureUnits];  // of the objects in use
     uint32_t kinds;  // four bits a unit: 1 one- or two-dimensional, 2 three-dimensional, 4 cube map, 8 projective
-    bool unitsUnchanged;
 };

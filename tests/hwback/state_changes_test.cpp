@@ -158,6 +158,32 @@ TEST_P(StateChanges, LightingFindsWhatChangedBeforeIt) {
     }
 }
 
+// The pointer was there before: the switch alone gives the texture a q.
+TEST_P(StateChanges, AnArrayThatIsSwitchedOnBringsItsQ) {
+    TestWindow window({.client = {0, 0, 64, 64}});
+    static constexpr float places[4][2] = {{-1, -1}, {1, -1}, {1, 1}, {-1, 1}};
+    static constexpr float coords[4][4] = {{0, 0, 0, 2}, {2, 0, 0, 2}, {2, 2, 0, 2}, {0, 2, 0, 2}};
+    static constexpr uint32_t texels[2] = {0xFF0000FF, 0xFF00FF00};  // red, green
+    glTexImage2D(GL_TEXTURE_2D, 0, GL_RGBA, 2, 1, 0, GL_RGBA, GL_UNSIGNED_BYTE, texels);
+    glTexParameteri(GL_TEXTURE_2D, GL_TEXTURE_MIN_FILTER, GL_NEAREST);
+    glTexParameteri(GL_TEXTURE_2D, GL_TEXTURE_MAG_FILTER, GL_NEAREST);
+    glEnable(GL_TEXTURE_2D);
+    glVertexPointer(2, GL_FLOAT, 0, places);
+    glTexCoordPointer(4, GL_FLOAT, 0, coords);
+    glEnableClientState(GL_VERTEX_ARRAY);
+    for (int i = 0; i < 2; ++i) {
+        glDisableClientState(GL_TEXTURE_COORD_ARRAY);
+        glTexCoord2f(0, 0);
+        glDrawArrays(GL_QUADS, 0, 4);
+        EXPECT_EQ(DrawnPicture().Count(0xFF0000), 64 * 64);
+        glEnableClientState(GL_TEXTURE_COORD_ARRAY);
+        glDrawArrays(GL_QUADS, 0, 4);
+        const Picture picture = DrawnPicture();
+        EXPECT_EQ(picture.At(20, 32), 0xFF0000u);
+        EXPECT_EQ(picture.At(44, 32), 0x00FF00u);
+    }
+}
+
 // What was queued for the old buffers is forgotten; what follows is not.
 TEST_P(StateChanges, TheFirstDrawingAfterAResizeIsSeen) {
     TestWindow window({.client = {0, 0, 64, 64}});
