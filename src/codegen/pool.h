@@ -19,8 +19,7 @@ constexpr Lanes SplatBits(uint32_t bits) {
 
 // A light that is on. Colours are in colour-buffer units.
 struct TnlLight {
-    uint32_t
-        followsVertexOn;  // its direction or strength is another one at each vertex: the precomputed ones don't hold
+    uint32_t followsVertexOn;  // its direction or strength is another one at each vertex
     uint32_t spotOn;
     uint32_t distantOn;
     Lanes position[3];  // in eye coordinates, as are all vectors

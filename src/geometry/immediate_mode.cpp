@@ -280,8 +280,7 @@ void APIENTRY ExecEnd() {
         DrawRestOfBatch(context);
     }
     batch.form = BatchForm::Closed;
-    const ValidationState& validation = context->validation;
-    context->validation.beginState = validation.dirtyGroups || validation.dirtyTables ? NeedsValidation : StateValid;
+    context->validation.beginState = context->validation.dirtyGroups ? NeedsValidation : StateValid;
     if (batch.colorMaterial) {
         context->geometry.procs.colorMaterial = batch.colorMaterial;
         batch.colorMaterial = nullptr;

@@ -94,42 +94,40 @@ struct AttribGroup {
     uint32_t bit;
     void (*copy)(AttribState& to, const AttribState& from);
     uint32_t enables;  // EnableBit that come with the group
-    uint32_t dirty, dirtyTables;
+    uint32_t dirty;    // DirtyGroup
     ContextProc restored;
 };
 
 static constexpr AttribGroup Groups[] = {
-    {GL_ACCUM_BUFFER_BIT, CopyAccum, 0, 0, 0, Nop},
+    {GL_ACCUM_BUFFER_BIT, CopyAccum, 0, 0, Nop},
     {GL_COLOR_BUFFER_BIT, Copy<&AttribState::colorBuffer>,
-     EnableAlphaTest | EnableBlend | EnableIndexLogicOp | EnableDither | EnableColorLogicOp, DIRTY_BLEND,
-     DIRTY_ALPHA_TABLE, Nop},
-    {GL_CURRENT_BIT, CopyCurrent, 0, 0, 0, CurrentRestored},
-    {GL_DEPTH_BUFFER_BIT, Copy<&AttribState::depth>, EnableDepthTest, DIRTY_DEPTH, 0, Nop},
+     EnableAlphaTest | EnableBlend | EnableIndexLogicOp | EnableDither | EnableColorLogicOp, DIRTY_BLEND, Nop},
+    {GL_CURRENT_BIT, CopyCurrent, 0, 0, CurrentRestored},
+    {GL_DEPTH_BUFFER_BIT, Copy<&AttribState::depth>, EnableDepthTest, DIRTY_DEPTH, Nop},
     {GL_ENABLE_BIT, Copy<&AttribState::enable>, 0,
-     DIRTY_ALL & ~(DIRTY_POLYGON_STIPPLE | DIRTY_PIXEL | DIRTY_TRANSFORM | DIRTY_VIEWPORT), 0, EnablesRestored},
-    {GL_EVAL_BIT, Copy<&AttribState::evalGrid>, EnableAutoNormal, 0, 0, Nop},
-    {GL_FOG_BIT, Copy<&AttribState::fog>, EnableFog, DIRTY_FOG | DIRTY_PROGRAM, 0, Nop},
-    {GL_HINT_BIT, Copy<&AttribState::hint>, 0, DIRTY_FOG, 0, Nop},
+     DIRTY_ALL & ~(DIRTY_POLYGON_STIPPLE | DIRTY_PIXEL | DIRTY_TRANSFORM | DIRTY_VIEWPORT), EnablesRestored},
+    {GL_EVAL_BIT, Copy<&AttribState::evalGrid>, EnableAutoNormal, 0, Nop},
+    {GL_FOG_BIT, Copy<&AttribState::fog>, EnableFog, DIRTY_FOG | DIRTY_PROGRAM, Nop},
+    {GL_HINT_BIT, Copy<&AttribState::hint>, 0, DIRTY_FOG, Nop},
     {GL_LIGHTING_BIT, Copy<&AttribState::lighting>, EnableLighting | EnableColorMaterial,
-     DIRTY_LIGHTING | DIRTY_PROGRAM, 0, LightingRestored},
-    {GL_LINE_BIT, Copy<&AttribState::line>, EnableLineStipple | EnableLineSmooth, DIRTY_LINE, 0,
+     DIRTY_LIGHTING | DIRTY_PROGRAM, LightingRestored},
+    {GL_LINE_BIT, Copy<&AttribState::line>, EnableLineStipple | EnableLineSmooth, DIRTY_LINE,
      [](GLContext* context) { ForgetEmulationImage(context, Emulation::LineStipple); }},
-    {GL_LIST_BIT, Copy<&AttribState::listBase>, 0, 0, 0, Nop},
-    {GL_PIXEL_MODE_BIT, Copy<&AttribState::pixel>, 0, DIRTY_PIXEL, 0, Nop},
-    {GL_POINT_BIT, Copy<&AttribState::point>, EnablePointSmooth, DIRTY_POINT | DIRTY_PROGRAM, 0, Nop},
+    {GL_LIST_BIT, Copy<&AttribState::listBase>, 0, 0, Nop},
+    {GL_PIXEL_MODE_BIT, Copy<&AttribState::pixel>, 0, DIRTY_PIXEL, Nop},
+    {GL_POINT_BIT, Copy<&AttribState::point>, EnablePointSmooth, DIRTY_POINT | DIRTY_PROGRAM, Nop},
     {GL_POLYGON_BIT, Copy<&AttribState::polygon>,
      EnablePolygonSmooth | EnableCullFace | EnablePolygonStipple | EnablePolygonOffsetPoint | EnablePolygonOffsetLine |
          EnablePolygonOffsetFill,
-     DIRTY_POLYGON | DIRTY_CULL | DIRTY_POLYGON_OFFSET, 0, Nop},
-    {GL_POLYGON_STIPPLE_BIT, Copy<&AttribState::polygonStipple>, EnablePolygonStipple, 0, 0, PolygonStippleChanged},
-    {GL_SCISSOR_BIT, Copy<&AttribState::scissor>, EnableScissorTest, DIRTY_SCISSOR, 0, ScissorRestored},
-    {GL_STENCIL_BUFFER_BIT, Copy<&AttribState::stencil>, EnableStencilTest, DIRTY_DEPTH,
-     DIRTY_STENCIL_FUNC | DIRTY_STENCIL_OP, StencilRestored},
-    {GL_TEXTURE_BIT, Copy<&AttribState::texture>, 0, DIRTY_TEXTURE | DIRTY_PROGRAM, DIRTY_TEX_PARAMS, Nop},
+     DIRTY_POLYGON | DIRTY_CULL | DIRTY_POLYGON_OFFSET, Nop},
+    {GL_POLYGON_STIPPLE_BIT, Copy<&AttribState::polygonStipple>, EnablePolygonStipple, 0, PolygonStippleChanged},
+    {GL_SCISSOR_BIT, Copy<&AttribState::scissor>, EnableScissorTest, DIRTY_SCISSOR, ScissorRestored},
+    {GL_STENCIL_BUFFER_BIT, Copy<&AttribState::stencil>, EnableStencilTest, DIRTY_DEPTH, StencilRestored},
+    {GL_TEXTURE_BIT, Copy<&AttribState::texture>, 0, DIRTY_TEXTURE | DIRTY_PROGRAM, Nop},
     {GL_TRANSFORM_BIT, Copy<&AttribState::transform>, EnableNormalize | EnableRescaleNormal,
-     DIRTY_GENERIC | DIRTY_PROGRAM, 0, TransformRestored},
-    {GL_VIEWPORT_BIT, Copy<&AttribState::viewport>, 0, DIRTY_VIEWPORT | DIRTY_SCISSOR, 0, ViewportRestored},
-    {GL_MULTISAMPLE_BIT, CopyNothing, 0, 0, 0, Nop},
+     DIRTY_GENERIC | DIRTY_PROGRAM, TransformRestored},
+    {GL_VIEWPORT_BIT, Copy<&AttribState::viewport>, 0, DIRTY_VIEWPORT | DIRTY_SCISSOR, ViewportRestored},
+    {GL_MULTISAMPLE_BIT, CopyNothing, 0, 0, Nop},
 };
 
 // The enables that come with a group.
@@ -222,7 +220,7 @@ static void RestoreGroups(GLContext* context, const AttribStackRecord* record) {
     for (const AttribGroup& group : Groups) {  // when all state is back: what is derived reads several groups
         if (mask & group.bit) {
             group.restored(context);
-            MarkDirty(context, group.dirty, group.dirtyTables);
+            MarkDirty(context, group.dirty);
         }
     }
     MarkDirty(context, DIRTY_GENERIC);

@@ -211,7 +211,7 @@ bool InitGenericContext(GLContext* context) {
     }
     InitScales(context);
     context->renderMode = GL_RENDER;
-    context->validation = {NeedsValidation, DIRTY_ALL, DIRTY_ALL_TABLES, 0};
+    context->validation = {NeedsValidation, DIRTY_ALL};
     context->stacks.top = context->stacks.base;
     context->stacks.clientTop = context->stacks.clientBase;
     context->geometry.select.nameTop = context->geometry.select.names;

@@ -32,12 +32,11 @@ inline GLContext* GetContextOutsideBegin() {
 constexpr GLenum FirstTextureSGIS = 0x835E;  // the older extension's names of the texture units
 
 // Has the next drawing call validate these groups of state.
-inline void MarkDirty(GLContext* context, uint32_t groups, uint32_t tables = 0) {
+inline void MarkDirty(GLContext* context, uint32_t groups) {
     if (context->validation.beginState != InsideBegin) {  // glEnd looks at the groups
         context->validation.beginState = NeedsValidation;
     }
     context->validation.dirtyGroups |= groups;
-    context->validation.dirtyTables |= tables;
 }
 
 // The same for a context that another thread may be using.
@@ -150,7 +149,7 @@ void InstallRasterPosProcs(GLContext* context, bool byProgram);
 
 // ---- Matrices ------------------------------------------------------------------------------------------------------
 
-void CopyMatrix(Matrix* destination, const Matrix* source);    // elements and type, not the transform procedures
+void CopyMatrix(Matrix* destination, const Matrix* source);  // elements and type, not the transform procedures
 // Whether w may become another number than 1.
 inline bool HasPerspective(const Matrix& matrix) {
     const float* m = matrix.m;

@@ -33,7 +33,7 @@ void APIENTRY ExecAlphaFunc(GLenum func, GLclampf ref) {
     if (state.alphaFunc != func || state.alphaRef != ref) {
         state.alphaFunc = func;
         state.alphaRef = ref;
-        MarkDirty(context, DIRTY_BLEND, DIRTY_ALPHA_TABLE);
+        MarkDirty(context, DIRTY_BLEND);
     }
 }
 
@@ -191,14 +191,14 @@ void APIENTRY ExecStencilFunc(GLenum func, GLint ref, GLuint mask) {
         state.func = func;
         state.reference = uint16_t(std::clamp<int64_t>(ref, 0, max));
         state.valueMask = uint16_t(mask & max);
-        MarkDirty(context, DIRTY_GENERIC | DIRTY_DEPTH, DIRTY_STENCIL_FUNC);
+        MarkDirty(context, DIRTY_GENERIC | DIRTY_DEPTH);
     }
 }
 
 void APIENTRY ExecStencilMask(GLuint mask) {
     if (GLContext* context = GetContextOutsideBegin()) {
         context->state.stencil.writeMask = uint16_t(mask & StencilMax(context));
-        MarkDirty(context, DIRTY_GENERIC | DIRTY_DEPTH, DIRTY_STENCIL_FUNC);
+        MarkDirty(context, DIRTY_GENERIC | DIRTY_DEPTH);
     }
 }
 
@@ -217,7 +217,7 @@ void APIENTRY ExecStencilOp(GLenum fail, GLenum depthFail, GLenum depthPass) {
     state.fail = fail;
     state.depthFail = depthFail;
     state.depthPass = depthPass;
-    MarkDirty(context, DIRTY_GENERIC | DIRTY_DEPTH, DIRTY_STENCIL_OP);
+    MarkDirty(context, DIRTY_GENERIC | DIRTY_DEPTH);
 }
 
 // ---- Draw buffer ---------------------------------------------------------------------------------------------------

@@ -284,14 +284,6 @@ enum DirtyGroup : uint32_t {
     DIRTY_ALL = 0x1FFFFF,
 };
 
-enum DirtyTable : uint32_t {
-    DIRTY_ALPHA_TABLE = 0x1,
-    DIRTY_STENCIL_FUNC = 0x2,
-    DIRTY_STENCIL_OP = 0x4,
-    DIRTY_TEX_PARAMS = 0x10,
-    DIRTY_ALL_TABLES = 0xFFFFFFFF,
-};
-
 // The enables as pickers and rasterizer read them, in one word.
 enum RasterModeFlag : uint32_t {
     RMF_RGBA = 0x1,
@@ -321,8 +313,8 @@ enum RasterModeFlag : uint32_t {
 };
 
 struct ValidationState {
-    uint32_t beginState;  // BeginState
-    uint32_t dirtyGroups, dirtyTables;
+    uint32_t beginState;     // BeginState
+    uint32_t dirtyGroups;    // DirtyGroup
     uint32_t rasterModes;    // RasterModeFlag
     uint32_t markedOutside;  // groups that other threads marked; read and written atomically
 };

@@ -152,5 +152,5 @@ void ValidateHwState(GLContext* context) {
         }
     }
     context->codegen.dirty |= validation.dirtyGroups;
-    validation.dirtyGroups = validation.dirtyTables = 0;
+    validation.dirtyGroups = 0;
 }

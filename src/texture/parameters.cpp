@@ -46,7 +46,7 @@ static float LodToRho2(float lod) {
 void TextureParamsChanged(GLContext* context, TextureObject* object) {
     object->minLodRho2 = LodToRho2(object->params.minLod);
     object->maxLodRho2 = LodToRho2(object->params.maxLod);
-    MarkDirty(context, DIRTY_TEXTURE, DIRTY_TEX_PARAMS);
+    MarkDirty(context, DIRTY_TEXTURE);
 }
 
 // The field of a parameter that holds a name, and the names that it may hold; null for other parameters.
