@@ -62,13 +62,10 @@ static bool TexturesNeedDriver(const GLContext* context) {
     return sets > 3 || (sets == 3 && AnyUnitOfKind(context, ThreeCoordinateKinds));
 }
 
-// Drawing to the front buffer repeats every primitive for each visible part of the window.
+// Drawing to the front buffer repeats every primitive for each visible part of the window, which are found out here.
 static bool FrontBufferNeedsDriver(GLContext* context) {
     if (!(DrawnBuffers(context) & MaskFront)) {
         return false;
-    }
-    if (context->applicationId == AppConformTest) {
-        return true;
     }
     DrawableBuffers* drawable = context->buffers.drawable;
     DrawableLock lock(drawable);  // other threads make the list anew
@@ -76,8 +73,8 @@ static bool FrontBufferNeedsDriver(GLContext* context) {
     const auto& box = context->window.clipBox;
     const int x = context->window.originX, y = context->window.originY;
     const RECT* visible = drawable->clipRects;
-    return drawable->clipRectCount != 1 || visible->left != box.x0 - x || visible->top != box.y0 - y ||
-           visible->right != box.x1 - x || visible->bottom != box.y1 - y;
+    return context->applicationId == AppConformTest || drawable->clipRectCount != 1 || visible->left != box.x0 - x ||
+           visible->top != box.y0 - y || visible->right != box.x1 - x || visible->bottom != box.y1 - y;
 }
 
 bool NeedSoftwareTnl(GLContext* context) {
@@ -92,10 +89,10 @@ bool NeedSoftwareTnl(GLContext* context) {
         vertices.pointer && vertices.size == 4 && !(context->appPatchFlags & PatchFourComponentVertices);
     const bool testSuite = context->applicationId == AppConformTest && (enable.map1 || enable.map2);
     const bool largePrimitives = state.line.integerWidth != 1 || (ChipFamily < 2048 && state.point.integerSize != 1);
+    const bool inParts = FrontBufferNeedsDriver(context);
     const bool litByVertex = context->hw.materialsInside && enable.bits & EnableLighting;
     return Chosen.disableTnL || litByVertex || TexturesNeedDriver(context) || ClipPlanesNeedDriver(context) ||
            state.polygon.frontMode != state.polygon.backMode || fourComponentVertices || testSuite ||
            IsPattern(context->hw.emulation) || (ApplicationId == AppAfxWindow && state.line.width > 1) ||
-           largePrimitives || program || state.fog.coordinateSource == GL_FOG_COORDINATE ||
-           FrontBufferNeedsDriver(context);
+           largePrimitives || program || state.fog.coordinateSource == GL_FOG_COORDINATE || inParts;
 }

@@ -187,6 +187,18 @@ TEST_P(Transform, DrawsWhatShowsOfTheFrontBuffer) {
     EXPECT_EQ(DrawnPicture().Count(0x00FF00), 64 * 64);
 }
 
+TEST_P(Transform, DrawsToTheFrontBufferAtTheEdgesOfTheScreen) {
+    TestWindow window({.client = {0, 0, 64, 64}});
+    glDrawBuffer(GL_FRONT);
+    for (const auto& [x, y] : {std::pair(-32, 0), {1568, 1168}, {100, 100}}) {
+        SetWindowPos(window.window, nullptr, x, y, 0, 0, SWP_NOSIZE | SWP_NOZORDER);
+        glRectf(-1, -1, 1, 1);
+        glFinish();
+        EXPECT_EQ(Sim::ScreenPixel(std::max(x, 0), y), 0xFFFFFFu) << x;
+        EXPECT_EQ(Sim::ScreenPixel(std::max(x, 0) + 31, y + 31), 0xFFFFFFu) << x;
+    }
+}
+
 // Each triangle of the strip is cut by all sides of the window.
 TEST(TransformToBuffer, FindsRoomForWhatClippingAdds) {
     UseChip(TransformingChips[3]);
