@@ -178,6 +178,9 @@ static int EnabledTarget(uint32_t unitEnables) {
 void PickUnitTextures(GLContext* context) {
     static constexpr uint32_t KindOfTarget[TextureTargetCount] = {1, 1, 2, 4};
     TextureObjects& textures = context->textures;
+    if (textures.anyOutgoing) {
+        ReleaseOutgoingTextures(context);
+    }
     textures.activeCount = 0;
     textures.activeMask = 0;
     textures.kinds = 0;

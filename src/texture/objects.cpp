@@ -97,6 +97,23 @@ static TextureObject* LockTexture(GLContext* context, uint32_t name, int target)
     return object;  // one that couldn't be stored belongs to the binding alone
 }
 
+// The open primitive is still drawn with what the unit had.
+static bool StaysInUse(const GLContext* context, int unit, const TextureObject* object) {
+    const TextureObjects& textures = context->textures;
+    return context->validation.beginState == InsideBegin && object == textures.current[unit] &&
+           !textures.outgoing[unit];
+}
+
+void ReleaseOutgoingTextures(GLContext* context) {
+    for (TextureObject*& object : context->textures.outgoing) {
+        if (object) {
+            UnlockNamedObject(context, object);
+            object = nullptr;
+        }
+    }
+    context->textures.anyOutgoing = false;
+}
+
 void BindTextureCore(GLContext* context, int unit, int target, uint32_t name) {
     TextureObject*& binding = context->textures.bindings[unit][target];
     TextureObject* object = name == 0 ? context->textures.defaults[target] : LockTexture(context, name, target);
@@ -108,7 +125,12 @@ void BindTextureCore(GLContext* context, int unit, int target, uint32_t name) {
         return SetGLError(GL_INVALID_OPERATION);
     }
     if (binding && binding->name != 0) {  // default objects live as long as the context
-        UnlockNamedObject(context, binding);
+        if (StaysInUse(context, unit, binding)) {
+            context->textures.outgoing[unit] = binding;
+            context->textures.anyOutgoing = true;
+        } else {
+            UnlockNamedObject(context, binding);
+        }
     }
     binding = object;
 }
@@ -272,6 +294,7 @@ void FreeTextureState(GLContext* context) {
             binding = nullptr;
         }
     }
+    ReleaseOutgoingTextures(context);
     for (int target = 0; target < TextureTargetCount; ++target) {
         UnlockNamedObject(context, textures.defaults[target]);
         UnlockNamedObject(context, textures.proxies[target]);

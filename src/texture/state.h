@@ -127,6 +127,8 @@ struct TextureObjects {
     TextureObject* proxies[TextureTargetCount];
     TextureObject* bindings[MaxTextureUnits][TextureTargetCount];
     TextureObject* current[MaxTextureUnits];  // the object in use, chosen by validation; null: the unit doesn't texture
+    TextureObject* outgoing[MaxTextureUnits];  // in use, but bound no more since a call inside the open primitive
+    bool anyOutgoing;
     NameTable* names;
     ColorTableRecord imagingTables[2 * ImagingTableCount];  // the second half are the proxies
 

@@ -33,6 +33,8 @@ int HighestTextureLevel(const TextureObject* object);
 
 // Binds the object of a name to a unit's target, by index: 1D, 2D, 3D, cube map.
 void BindTextureCore(GLContext* context, int unit, int target, uint32_t name);
+// Before units choose anew: lets go of those that only the last primitive needed.
+void ReleaseOutgoingTextures(GLContext* context);
 // Brings an object into texture memory; false: the processor has to draw with it. Others may have to leave for it, but
 // none that a unit uses now.
 bool MakeTextureResident(GLContext* context, TextureObject* object);

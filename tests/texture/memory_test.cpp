@@ -628,6 +628,33 @@ TEST_P(TextureMemory, ShowsWhatAnotherThreadChanged) {
     });
 }
 
+// A texture that another context deleted lives as long as it is bound; and as the primitive that began with it.
+TEST_P(TextureMemory, OutlivesItsNameInsideAPrimitive) {
+    const TestWindow second({.client = {100, 0, 164, 64}, .className = "SecondWindow"});
+    ASSERT_TRUE(wglShareLists(window.context, second.context));
+    ASSERT_TRUE(wglMakeCurrent(window.dc, window.context));
+    for (GLenum buffer : {GL_FRONT, GL_FRONT_AND_BACK}) {
+        glDrawBuffer(buffer);
+        glBindTexture(GL_TEXTURE_2D, 1);
+        Prepare();
+        SetImage(16, 16, 0, 1);
+        glRecti(0, 0, 0, 0);
+        wglMakeCurrent(second.dc, second.context);
+        const GLuint name = 1;
+        glDeleteTextures(1, &name);
+        wglMakeCurrent(window.dc, window.context);
+        glBegin(GL_TRIANGLES);
+        glTexCoord2f(0.5f, 0.5f);
+        glVertex2i(-1, -1);
+        glBindTexture(GL_TEXTURE_2D, 2);
+        glVertex2i(3, -1);
+        glVertex2i(-1, 3);
+        glEnd();
+        glFinish();
+        EXPECT_EQ(window.ScreenPixel(32, 32), Texel(8, 8, 1));
+    }
+}
+
 // Texels may be wrong when threads change what others use and nobody waits, but that is all.
 TEST_P(TextureMemory, SurvivesThreadsThatDoNotWait) {
     const auto race = [](unsigned seed) {
