@@ -12,9 +12,9 @@ namespace {
 struct Target {
     const BufferRecord* record;
     int originX, originY;
-    int shift[3], cut[3];    // R, G, B: the channel's place, and the low bits of a byte that it lacks
-    uint32_t mask;           // bits that hold colour
-    const bool* passing;     // alpha test, by alpha
+    int shift[3], cut[3];  // R, G, B: the channel's place, and the low bits of a byte that it lacks
+    uint32_t mask;         // bits that hold colour
+    const bool* passing;   // alpha test, by alpha
 
     Target(const GLContext* context, const SwColorBuffer* buffer)
         : record(buffer->record),
@@ -225,9 +225,9 @@ bool ReadPixelsDirect(GLContext* context, const PixelSpanInfo* span) {
     const Target target(context, buffer);
     const int step = context->window.yInverted ? -1 : 1;
     const uint32_t fixedBits = context->visual.alphaMask ? 0 : 0xFF000000;
-    uint8_t* to = span->dst.start;
-    for (int row = 0; row < span->height; ++row, to += span->dst.rowStride) {
-        readRows[format](target.At(int(span->readX), int(span->readY) + row * step), to, span->width, fixedBits);
+    for (int row = 0; row < span->height; ++row) {
+        readRows[format](target.At(int(span->readX), int(span->readY) + row * step),
+                         span->dst.start + row * span->dst.rowStride, span->width, fixedBits);
     }
     return true;
 }

@@ -2,9 +2,9 @@
 #include "pixel/span_chain.h"
 
 static void MoveImage(GLContext* context, PixelSpanInfo* span, RowBuffers& buffers, const uint8_t* from, uint8_t* to) {
-    for (int row = 0; row < span->height; ++row, from += span->src.rowStride, to += span->dst.rowStride) {
+    for (int row = 0; row < span->height; ++row) {
         span->count = span->width;
-        buffers.Run(context, span, from, to);
+        buffers.Run(context, span, from + row * span->src.rowStride, to + row * span->dst.rowStride);
     }
 }
 
@@ -26,8 +26,8 @@ void MoveFramebufferRows(GLContext* context, PixelSpanInfo* span) {
         return;
     }
     const int step = context->window.yInverted ? -1 : 1;
-    uint8_t* to = span->dst.start;
-    for (int row = 0; row < span->height; ++row, span->readY += step, to += span->dst.rowStride) {
+    for (int row = 0; row < span->height; ++row, span->readY += step) {
+        uint8_t* to = span->dst.start + row * span->dst.rowStride;
         span->count = span->width;
         if (span->modifierCount == 0) {
             span->reader(context, span, to);

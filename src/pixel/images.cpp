@@ -194,8 +194,9 @@ void CopyClientImage(GLContext* context, int width, int height, int depth, GLenu
     auto* to = static_cast<uint8_t*>(copy);
     for (int image = 0; image < depth; ++image) {
         const uint8_t* from = span.src.start + image * span.src.imageStride;
-        for (int row = 0; row < height; ++row, from += span.src.rowStride, to += rowSize) {
-            bits ? CopyBits(span.src, from, width, to) : CopyBytes(span.src, from, rowSize, to);
+        for (int row = 0; row < height; ++row, to += rowSize) {
+            const uint8_t* rowStart = from + row * span.src.rowStride;
+            bits ? CopyBits(span.src, rowStart, width, to) : CopyBytes(span.src, rowStart, rowSize, to);
         }
     }
 }
