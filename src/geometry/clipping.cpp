@@ -119,12 +119,11 @@ static Polygon ClipPolygon(const Polygon& polygon, const Plane& plane, Vertex*& 
         const float endDistance = plane.DistanceTo(edgeEnd);
         const bool startsInside = startDistance >= 0, endsInside = endDistance >= 0;
         if (startsInside != endsInside) {
-            Vertex* cut = pool++;
-            const float t = startDistance / (startDistance - endDistance);
+            Vertex* cut = pool++;  // from the inside: triangles that share the edge find the same
             if (startsInside) {
-                CutEdge(cut, edgeEnd, edgeStart, t);
+                CutEdge(cut, edgeEnd, edgeStart, startDistance / (startDistance - endDistance));
             } else {
-                CutEdge(cut, edgeStart, edgeEnd, 1 - t);
+                CutEdge(cut, edgeStart, edgeEnd, endDistance / (endDistance - startDistance));
             }
             cut->flags = FlagsOfNew(edgeStart);
             result.corners[result.count++] = cut;

@@ -1,5 +1,6 @@
 // Selection and feedback: what would be drawn, told to the program instead.
 #include <cmath>
+#include <set>
 
 #include "support/chips.h"
 
@@ -181,6 +182,34 @@ TEST_P(Picking, FeedsBackEveryCoordinateThatIsGeneratedAlone) {
         EXPECT_EQ(glRenderMode(GL_RENDER), 13);
         EXPECT_EQ(values[9 + coordinate], z) << coordinate;
         glDisable(GL_TEXTURE_GEN_S + coordinate);
+    }
+}
+
+// Else there would be holes along the edge.
+TEST_P(Picking, TrianglesMeetWhereAPlaneCutsTheirEdge) {
+    TestWindow window({.client = {0, 0, 100, 100}});
+    const double plane[] = {-1, 0, 0, 0.3};
+    glClipPlane(GL_CLIP_PLANE0, plane);
+    glEnable(GL_CLIP_PLANE0);
+    for (int round = 0; round < 3000; ++round) {
+        const float start[] = {-0.9f + float(round) * 0.0003f, -0.1f}, end[] = {0.9f, float(round) * 0.0002f};
+        std::set<std::pair<float, float>> places[2];
+        for (int side = 0; side < 2; ++side) {
+            float values[32];
+            glFeedbackBuffer(32, GL_2D, values);
+            glRenderMode(GL_FEEDBACK);
+            glBegin(GL_TRIANGLES);
+            glVertex2fv(side ? end : start);
+            glVertex2fv(side ? start : end);
+            glVertex2f(0, side ? -0.8f : 0.8f);
+            glEnd();
+            ASSERT_EQ(glRenderMode(GL_RENDER), 16);
+            for (int corner : {2, 4, 6, 10, 12, 14}) {
+                places[side].insert({values[corner], values[corner + 1]});
+            }
+        }
+        places[0].merge(places[1]);
+        EXPECT_EQ(places[1].size(), 2u) << round;
     }
 }
 
