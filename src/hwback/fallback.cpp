@@ -78,7 +78,8 @@ void ChooseHwPrimFallback(GLContext* context) {
         hw.fallback[PrimLines] = true;
     }
     const PolygonState& polygon = context->state.polygon;
-    if (hw.softwareTnl && context->state.enable.bits & EnablePointSmooth && hw.emulation != Emulation::SmoothPoints) {
+    const bool discs = context->state.enable.bits & EnablePointSmooth && context->state.point.integerSize != 1;
+    if (hw.softwareTnl && discs && hw.emulation != Emulation::SmoothPoints) {
         hw.fallback[PrimPoints] = true;
     }
     FallBackForStipples(context);

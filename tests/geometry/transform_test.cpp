@@ -220,6 +220,17 @@ TEST(TransformToBuffer, FindsRoomForWhatClippingAdds) {
 }
 
 // What makes several primitives of one needs more room than the vertices.
+TEST_P(Transform, ShowsSmoothPointsOfOnePixelInFullColor) {
+    TestWindow window({.client = {0, 0, 64, 64}});
+    glEnable(GL_BLEND);
+    glBlendFunc(GL_SRC_ALPHA, GL_ONE_MINUS_SRC_ALPHA);
+    glEnable(GL_POINT_SMOOTH);
+    glBegin(GL_POINTS);
+    glVertex2f(1 / 64.0f, 1 / 64.0f);  // the centre of a pixel
+    glEnd();
+    EXPECT_EQ(DrawnPicture().At(32, 32), 0xFFFFFFu);
+}
+
 TEST_P(Transform, FindsRoomForLargePoints) {
     Sim::SetDriverValue("VtxBufBlkShift", 15);
     TestWindow window({.client = {0, 0, 256, 256}});
