@@ -206,7 +206,7 @@ void SwRenderLineAntialiased(GLContext* context, Vertex* a, Vertex* b) {
         line.alongStep[carry] = x * ux + y * uy;
         line.acrossStep[carry] = y * ux - x * uy;
     }
-    const float x = float(span.x) - from.x, y = float(span.y) - from.y;
+    const float x = float(span.x) + 0.5f - from.x, y = float(span.y) + 0.5f - from.y;
     line.along = x * ux + y * uy;
     line.across = y * ux - x * uy;
     line.length = length;

@@ -92,10 +92,12 @@ static void RenderDisc(GLContext* context, const Vertex* vertex, float size) {
     Fragment whole = {.z = ClampDepth(Truncate<int64_t>(center.z))};
     const bool fogged = FindFogMethod(context) != FogMethod::None;
     ColorPoint(context, vertex, HasMode(context, RMF_TEXTURE), fogged, whole.color);
-    const float radius = size * 0.5f, x = center.x, y = center.y;
+    // At whole coordinates it lies in the middle of a pixel, not between four.
+    const float radius = size * 0.5f, x = center.x - 0.5f, y = center.y - 0.5f;
     ForVisiblePixels(context, std::floor(x - radius), std::floor(y - radius), std::floor(x + radius) + 1,
                      std::floor(y + radius) + 1, [&](int column, int row) {
-                         const float coverage = CoverDisc(float(column) + 1 - x, float(row) + 1 - y, radius * radius);
+                         const float coverage =
+                             CoverDisc(float(column) + 0.5f - x, float(row) + 0.5f - y, radius * radius);
                          if (coverage > 0) {
                              Fragment fragment = whole;
                              fragment.x = column;

@@ -3,6 +3,7 @@
 
 #include <cmath>
 #include <memory>
+#include <numeric>
 #include <random>
 #include <vector>
 
@@ -251,6 +252,18 @@ TEST_F(Coverage, SmoothLinesCoverAboutTheirArea) {
     }
 }
 
+TEST_F(Coverage, SmoothLinesThroughCentresAreSharp) {
+    context->state.enable.bits = EnableLineSmooth;
+    for (const float end : {5.0f, 10.0f}) {
+        Pick();
+        Line({end, 5.5f}, {15 - end, 5.5f}, SwRenderLineAntialiased);
+        EXPECT_EQ(drawn.size(), 5u);
+        for (int x = 5; x < 10; ++x) {
+            EXPECT_EQ(Alpha(x, 5), 1) << x;
+        }
+    }
+}
+
 // ---- Points --------------------------------------------------------------------------------------------------------
 
 TEST_F(Coverage, PointsAreSquares) {
@@ -272,6 +285,12 @@ TEST_F(Coverage, SmoothPointsAreDiscs) {
     SwRenderPointAntialiased(context.get(), At(0, {10, 4}));
     EXPECT_EQ(drawn, (Pixels{{9, 3}}));
     EXPECT_EQ(Alpha(9, 3), 0.75f);
+    context->state.point.quantizedSize = 5;
+    for (const Place place : {Place{10, 10}, {10.5f, 10.5f}, {10.3f, 10.9f}}) {
+        Pick();
+        SwRenderPointAntialiased(context.get(), At(0, place));
+        EXPECT_NEAR(std::accumulate(alpha.begin(), alpha.end(), 0.0f), 6.25f * 3.14f, 0.5f) << place.x;
+    }
 }
 
 // ---- Odd numbers ---------------------------------------------------------------------------------------------------
