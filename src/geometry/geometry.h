@@ -98,6 +98,8 @@ void SelectTriangle(GLContext*, Vertex*, Vertex*, Vertex*);
 void FlushImmediateBatch(GLContext* context);
 // A unit got a coordinate q other than 1, which vertices have to bring from now on.
 void ProjectTexture(GLContext* context, int unit);
+// The program hides an edge for the first time; the chip would outline faces whole.
+void HideEdges(GLContext* context);
 
 // ---- Life of a context ---------------------------------------------------------------------------------------------
 // At creation, or at the first make-current; false when memory ran out. A free takes up whatever was made.

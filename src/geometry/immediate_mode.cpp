@@ -129,6 +129,14 @@ void ProjectTexture(GLContext* context, int unit) {
     }
 }
 
+void HideEdges(GLContext* context) {
+    context->hw.edgesHidden = true;
+    MarkDirty(context, DIRTY_GENERIC);
+    if (context->geometry.batch.form == BatchForm::Records) {
+        ValidateInside(context);
+    }
+}
+
 void FlushImmediateBatch(GLContext* context) {
     ImmediateBatch& batch = context->geometry.batch;
     if (batch.form == BatchForm::Closed || !(context->state.enable.bits & EnableLighting)) {

@@ -149,7 +149,11 @@ NORMAL_ENTRIES(f, GLfloat)
 NORMAL_ENTRIES(d, GLdouble)
 
 void APIENTRY ExecEdgeFlag(GLboolean flag) {
-    GetCurrentContext()->geometry.edgeFlagBit = flag ? uint32_t(VertexEdge) : 0;
+    GLContext* context = GetCurrentContext();
+    context->geometry.edgeFlagBit = flag ? uint32_t(VertexEdge) : 0;
+    if (!flag && !context->hw.edgesHidden) {
+        HideEdges(context);
+    }
 }
 void APIENTRY ExecEdgeFlagv(const GLboolean* flag) {
     ExecEdgeFlag(*flag);

@@ -115,6 +115,7 @@ struct HwState {
     QuadProc quad, quadStrip;   // draw one quadrilateral of either mode
     bool copiesAttribs;         // the chip takes the attributes of vertices as they are, for every primitive
     bool materialsInside;       // the program changes materials between the vertices of a primitive
+    bool edgesHidden;           // the program has faces with edges that are no boundaries
     bool seeThrough;            // drawn as the stereo display tool asks, not as the application does
     bool directAllowed;         // glVertex may write into the chip's vertex data
     Emulation emulation;        // for the class of primitives that is drawn

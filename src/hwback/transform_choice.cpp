@@ -91,8 +91,10 @@ bool NeedSoftwareTnl(GLContext* context) {
     const bool largePrimitives = state.line.integerWidth != 1 || (ChipFamily < 2048 && state.point.integerSize != 1);
     const bool inParts = FrontBufferNeedsDriver(context);
     const bool litByVertex = context->hw.materialsInside && enable.bits & EnableLighting;
-    return Chosen.disableTnL || litByVertex || TexturesNeedDriver(context) || ClipPlanesNeedDriver(context) ||
-           state.polygon.frontMode != state.polygon.backMode || fourComponentVertices || testSuite ||
-           IsPattern(context->hw.emulation) || (ApplicationId == AppAfxWindow && state.line.width > 1) ||
-           largePrimitives || program || state.fog.coordinateSource == GL_FOG_COORDINATE || inParts;
+    const bool withoutEdges = context->hw.edgesHidden && state.polygon.frontMode != GL_FILL;
+    return Chosen.disableTnL || litByVertex || withoutEdges || TexturesNeedDriver(context) ||
+           ClipPlanesNeedDriver(context) || state.polygon.frontMode != state.polygon.backMode ||
+           fourComponentVertices || testSuite || IsPattern(context->hw.emulation) ||
+           (ApplicationId == AppAfxWindow && state.line.width > 1) || largePrimitives || program ||
+           state.fog.coordinateSource == GL_FOG_COORDINATE || inParts;
 }

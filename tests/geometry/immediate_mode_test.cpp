@@ -262,6 +262,51 @@ TEST(ImmediateModeSettings, DrawEveryPrimitiveOnceToo) {
     ExpectEveryPrimitiveOnce();
 }
 
+// Whoever draws the first face draws it without them too.
+TEST_P(ImmediateMode, OutlinesOfFacesLackHiddenEdges) {
+    constexpr float corners[][2] = {{10, 10},  {90, 20},  {80, 100}, {20, 80},  {110, 10}, {190, 20},
+                                    {180, 90}, {120, 70}, {10, 110}, {90, 120}, {80, 200}, {20, 180}};
+    for (GLenum mode : {GL_TRIANGLES, GL_QUADS}) {
+        const int size = mode == GL_QUADS ? 4 : 3;
+        for (bool byArray : {false, true}) {
+            SCOPED_TRACE(testing::Message() << size << " corners" << (byArray ? ", by arrays" : ""));
+            TestWindow window;
+            UsePixelCoordinates(256, 256);
+            glClear(GL_COLOR_BUFFER_BIT);
+            glPolygonMode(GL_FRONT_AND_BACK, GL_LINE);
+            GLboolean shown[12];
+            for (int i = 0; i < 12; ++i) {
+                shown[i] = i % 5 != 1;
+            }
+            if (byArray) {
+                glEnableClientState(GL_VERTEX_ARRAY);
+                glEnableClientState(GL_EDGE_FLAG_ARRAY);
+                glVertexPointer(2, GL_FLOAT, 0, corners);
+                glEdgeFlagPointer(0, shown);
+                glDrawArrays(mode, 0, 12);
+            } else {
+                glBegin(mode);
+                for (int i = 0; i < 12; ++i) {
+                    glEdgeFlag(shown[i]);
+                    glVertex2fv(corners[i]);
+                }
+                glEnd();
+            }
+            const Picture drawn = DrawnPicture();
+            glClear(GL_COLOR_BUFFER_BIT);
+            glBegin(GL_LINES);
+            for (int i = 0; i < 12; ++i) {
+                if (shown[i]) {
+                    glVertex2fv(corners[i]);
+                    glVertex2fv(corners[i % size == size - 1 ? i + 1 - size : i + 1]);
+                }
+            }
+            glEnd();
+            EXPECT_TRUE(drawn == DrawnPicture());
+        }
+    }
+}
+
 TEST_P(ImmediateMode, OutlinesOfPolygonsShowTheirBoundaryEdges) {
     TestWindow window;
     UsePixelCoordinates(256, 256);
