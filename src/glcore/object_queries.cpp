@@ -24,11 +24,7 @@ static void GetTexEnv(const GLContext* context, GLenum target, GLenum pname, Que
     if (target == GL_TEXTURE_ENV && pname == GL_TEXTURE_ENV_MODE) {
         result.Int(unit.env.mode);
     } else if (target == GL_TEXTURE_ENV && pname == GL_TEXTURE_ENV_COLOR) {
-        float color[4];  // kept in the range of the buffer's channels
-        for (int i = 0; i < 4; ++i) {
-            color[i] = unit.env.color[i] * context->buffers.front.inverseMax[i];
-        }
-        result.Color(color);
+        result.UnscaledColor(context, unit.env.color);
     } else if (target == GL_TEXTURE_FILTER_CONTROL && pname == GL_TEXTURE_LOD_BIAS) {
         result.Truncated(unit.lodBias);
     }

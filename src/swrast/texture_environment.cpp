@@ -169,7 +169,7 @@ void TextureFragment(GLContext* context, float color[4], const float (*coords)[4
         blend.env = &context->state.texture.units[unit].env;
         blend.baseFormat = context->textures.current[unit]->effectiveBaseFormat;
         for (int c = 0; c < 4; ++c) {
-            blend.constant[c] = blend.env->color[c] * buffer.inverseMax[c];
+            blend.constant[c] = blend.env->color[c] * context->colorScales.inverse[c];
         }
         context->raster.procs.unitEnv[unit](blend);
     }

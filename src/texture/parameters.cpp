@@ -203,12 +203,7 @@ static GLenum StoreTexEnv(const GLContext* context, TextureEnvState& env, GLenum
             }
             env.mode = name;
             return GL_NO_ERROR;
-        case GL_TEXTURE_ENV_COLOR:
-            ScaleClampColor(context, env.color, values);
-            for (int i = 0; i < 4; ++i) {
-                env.color[i] *= context->colorScales.toBuffer[i];
-            }
-            return GL_NO_ERROR;
+        case GL_TEXTURE_ENV_COLOR: ScaleClampColor(context, env.color, values); return GL_NO_ERROR;
         case GL_COMBINE_RGB: return StoreCombine(env.combineRgb, name);
         case GL_COMBINE_ALPHA: return StoreCombine(env.combineAlpha, name);
         case GL_RGB_SCALE:

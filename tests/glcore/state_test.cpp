@@ -142,8 +142,14 @@ TEST(State, ConvertsToTheTypeAskedFor) {
         glIndexf(index);
         EXPECT_EQ(Int(GL_CURRENT_INDEX), rounded) << index;
     }
-    glFogfv(GL_FOG_COLOR, std::array{1.0f, 0.5f, 7.0f, -1.0f}.data());
-    EXPECT_EQ(Floats(GL_FOG_COLOR), std::vector<float>({1, 0.5f, 1, 0}));
+    glFogfv(GL_FOG_COLOR, std::array{1.0f, 0.75f, 7.0f, -1.0f}.data());
+    EXPECT_EQ(Floats(GL_FOG_COLOR), std::vector<float>({1, 0.75f, 1, 0}));
+    glTexEnvfv(GL_TEXTURE_ENV, GL_TEXTURE_ENV_COLOR, std::array{1.0f, 0.75f, 7.0f, -1.0f}.data());
+    std::vector<float> constant(4);
+    glGetTexEnvfv(GL_TEXTURE_ENV, GL_TEXTURE_ENV_COLOR, constant.data());
+    EXPECT_EQ(constant, std::vector<float>({1, 0.75f, 1, 0}));
+    glGetTexEnviv(GL_TEXTURE_ENV, GL_TEXTURE_ENV_COLOR, color);
+    EXPECT_EQ(color[0], 2147482622);
 }
 
 TEST(State, TheErrorStaysUntilItIsRead) {

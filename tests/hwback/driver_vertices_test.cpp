@@ -211,19 +211,24 @@ TEST_P(Shapes, OutlinesOfLongPolygonsHaveNoDiagonals) {
     }
 }
 
-// White texels in place of the colour reach every bit of a screen of 16.
+// White texels in place of the colour, or the white colour that they blend in, reach every bit of a screen of 16.
 TEST_P(Shapes, TakeWhiteTexelsWhole) {
     Sim::SetScreen(800, 600, Sim::ScreenFormat::Rgb565);
     TestWindow window({.client = {0, 0, 64, 64}});
     constexpr GLubyte white[] = {255, 255, 255, 255};
     glTexParameteri(GL_TEXTURE_2D, GL_TEXTURE_MIN_FILTER, GL_NEAREST);
     glTexImage2D(GL_TEXTURE_2D, 0, GL_RGBA, 1, 1, 0, GL_RGBA, GL_UNSIGNED_BYTE, white);
-    glTexEnvi(GL_TEXTURE_ENV, GL_TEXTURE_ENV_MODE, GL_REPLACE);
+    constexpr float constant[] = {1, 1, 1, 1};
+    glTexEnvfv(GL_TEXTURE_ENV, GL_TEXTURE_ENV_COLOR, constant);
     glEnable(GL_TEXTURE_2D);
     glDisable(GL_DITHER);
     glColor3f(0, 0, 0);
-    for (const GLenum mode : {GL_TRIANGLES, GL_LINES, GL_POINTS}) {
-        const Picture picture = DrawAnew([mode] {
+    for (const auto [environment, mode] : {std::pair(GL_REPLACE, GL_TRIANGLES),
+                                           {GL_REPLACE, GL_LINES},
+                                           {GL_REPLACE, GL_POINTS},
+                                           {GL_BLEND, GL_TRIANGLES}}) {
+        glTexEnvi(GL_TEXTURE_ENV, GL_TEXTURE_ENV_MODE, environment);
+        const Picture picture = DrawAnew([mode = mode] {
             glBegin(mode);
             glVertex2f(-0.5f, -0.5f);
             glVertex2f(0.5f, -0.5f);
