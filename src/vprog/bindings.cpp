@@ -159,6 +159,17 @@ static float ReadSignedNumber(ProgramParser* parser) {
     return float(sign * number.number);
 }
 
+static bool StartsConstant(const ProgramParser* parser) {
+    switch (parser->token.type) {
+        case TOKEN_INTEGER:
+        case TOKEN_FLOAT:
+        case TOKEN_LBRACE:
+        case TOKEN_PLUS:
+        case TOKEN_MINUS: return true;
+        default: return false;
+    }
+}
+
 static void ParseConstant(ProgramParser* parser, ProgramBinding* binding) {
     ProgramConstant constant = {{0, 0, 0, 1}};
     if (SkipToken(parser, TOKEN_LBRACE)) {
@@ -193,7 +204,7 @@ static int ReadRange(ProgramParser* parser, int limit, bool ranges, int* last, c
 template <class Next> static void FillRange(ProgramParser* parser, ProgramVariable* variable,
                                             const ProgramBinding* first, int count, Next next) {
     ProgramBinding binding = *first;
-    for (int i = 1; i < count && parser->token.type != TOKEN_EOF; ++i) {
+    for (int i = 1; i < count && parser->errorPosition < 0; ++i) {
         next(binding);
         *NextBindingSlot(parser, variable) = binding;
     }
@@ -367,21 +378,15 @@ static void ParseState(ProgramParser* parser, ProgramVariable* variable, Program
 }
 
 void ParseParameterBinding(ProgramParser* parser, ProgramVariable* variable, bool ranges) {
+    const bool isParameter = IsKeyword(parser, KEY_PROGRAM);
+    if (!isParameter && !IsKeyword(parser, KEY_STATE) && !StartsConstant(parser)) {
+        return RaiseProgramError(parser, "invalid parameter binding");
+    }
     ProgramBinding* binding = NextBindingSlot(parser, variable);
     binding->file = PROGRAM_FILE_PARAMETER;
-    switch (parser->token.type) {
-        case TOKEN_INTEGER:
-        case TOKEN_FLOAT:
-        case TOKEN_LBRACE:
-        case TOKEN_PLUS:
-        case TOKEN_MINUS: return ParseConstant(parser, binding);
-        default: break;
-    }
-    if (SkipKeyword(parser, KEY_PROGRAM)) {
-        ParseProgramParameter(parser, variable, binding, ranges);
-    } else if (SkipKeyword(parser, KEY_STATE)) {
-        ParseState(parser, variable, binding, ranges);
+    if (SkipToken(parser, TOKEN_IDENTIFIER)) {
+        (isParameter ? ParseProgramParameter : ParseState)(parser, variable, binding, ranges);
     } else {
-        RaiseProgramError(parser, "invalid parameter binding");
+        ParseConstant(parser, binding);
     }
 }

@@ -98,7 +98,7 @@ template <class T> static void GetAttrib(GLuint index, GLenum pname, T* params) 
     switch (pname) {
         case GL_VERTEX_ATTRIB_ARRAY_ENABLED_ARB: *params = T(client.genericMask >> index & 1); return;
         case GL_VERTEX_ATTRIB_ARRAY_SIZE_ARB: *params = T(array.size); return;
-        case GL_VERTEX_ATTRIB_ARRAY_STRIDE_ARB: *params = T(array.givenStride); return;
+        case GL_VERTEX_ATTRIB_ARRAY_STRIDE_ARB: *params = T(array.stride); return;
         case GL_VERTEX_ATTRIB_ARRAY_TYPE_ARB: *params = T(array.type); return;
         case GL_VERTEX_ATTRIB_ARRAY_NORMALIZED_ARB: *params = T(array.normalized); return;
         case GL_CURRENT_VERTEX_ATTRIB_ARB:

@@ -303,8 +303,9 @@ static void ParseHeader(ProgramParser* parser) {
     while (same < header.size() && same < text.size() && text[same] == header[same]) {
         ++same;
     }
-    parser->token.text = text.substr(same, 0);
-    if (same < header.size()) {
+    const bool complete = same == header.size();
+    parser->token.text = text.substr(complete ? 0 : same, 0);  // when nothing follows, errors stand at the start
+    if (!complete) {
         return RaiseProgramError(parser, "invalid header");
     }
     parser->cursor += header.size();

@@ -17,7 +17,7 @@ struct BindingTable {
 struct Placement {
     BindingTable attribs = {{}, 0, MaxProgramAttribs, "too many vertex attributes"};
     BindingTable params = {{}, 0, MaxProgramParams, "too many program parameters"};
-    int temporaryCount = 0, addressCount = 0;
+    ProgramCounts counts = {};
 };
 
 }  // namespace
@@ -71,10 +71,10 @@ static bool PlaceRegister(ProgramParser* parser, ProgramVariable* variable, int&
 static bool PlaceVariable(ProgramParser* parser, Placement& placement, ProgramVariable* variable) {
     switch (variable->binding.file) {
         case PROGRAM_FILE_TEMPORARY:
-            return PlaceRegister(parser, variable, placement.temporaryCount, MaxProgramTemporaries,
+            return PlaceRegister(parser, variable, placement.counts.temporaries, MaxProgramTemporaries,
                                  "too many temporaries");
         case PROGRAM_FILE_ADDRESS:
-            return PlaceRegister(parser, variable, placement.addressCount, MaxAddressRegisters,
+            return PlaceRegister(parser, variable, placement.counts.addressRegisters, MaxAddressRegisters,
                                  "too many address registers");
         case PROGRAM_FILE_ATTRIBUTE: return PlaceElements(parser, placement.attribs, variable);
         case PROGRAM_FILE_PARAMETER: return variable->relative || PlaceElements(parser, placement.params, variable);
@@ -172,11 +172,10 @@ static LoadedProgram* TranslateProgram(ProgramParser* parser) {
     }
     instructions[count].opcode = OpEnd;
     program->instructions = instructions;
-    program->instructionCount = count;
+    program->counts = placement.counts;
+    program->counts.instructions = count;
     program->attribCount = placement.attribs.count;
     program->paramCount = placement.params.count;
-    program->temporaryCount = placement.temporaryCount;
-    program->addressCount = placement.addressCount;
     program->positionInvariant = parser->positionInvariant;
     return program;
 }
@@ -223,5 +222,8 @@ static LoadedProgram* ParseProgram(GLContext* context, const char* text, GLsizei
 void LoadProgram(GLContext* context, ProgramObject* program, const char* text, GLsizei length) {
     LoadedProgram* next = ParseProgram(context, text, length);
     const NameTableLock lock(context->programs.names);
+    if (next) {
+        program->counts = next->counts;
+    }
     ReleaseLoadedProgram(std::exchange(program->loaded, next));
 }

@@ -202,11 +202,11 @@ void APIENTRY ExecGetProgramivARB(GLenum target, GLenum pname, GLint* params) {
         case GL_PROGRAM_FORMAT_ARB: *params = GLint(program.format); return;
         case GL_PROGRAM_BINDING_ARB: *params = GLint(program.name); return;
         case GL_PROGRAM_INSTRUCTIONS_ARB:
-        case GL_PROGRAM_NATIVE_INSTRUCTIONS_ARB: *params = loaded.instructionCount; return;
+        case GL_PROGRAM_NATIVE_INSTRUCTIONS_ARB: *params = program.counts.instructions; return;
         case GL_MAX_PROGRAM_INSTRUCTIONS_ARB:
         case GL_MAX_PROGRAM_NATIVE_INSTRUCTIONS_ARB: *params = MaxProgramInstructions; return;
         case GL_PROGRAM_TEMPORARIES_ARB:
-        case GL_PROGRAM_NATIVE_TEMPORARIES_ARB: *params = loaded.temporaryCount; return;
+        case GL_PROGRAM_NATIVE_TEMPORARIES_ARB: *params = program.counts.temporaries; return;
         case GL_MAX_PROGRAM_TEMPORARIES_ARB:
         case GL_MAX_PROGRAM_NATIVE_TEMPORARIES_ARB: *params = MaxProgramTemporaries; return;
         case GL_PROGRAM_PARAMETERS_ARB:
@@ -220,7 +220,7 @@ void APIENTRY ExecGetProgramivARB(GLenum target, GLenum pname, GLint* params) {
         case GL_MAX_PROGRAM_ATTRIBS_ARB:
         case GL_MAX_PROGRAM_NATIVE_ATTRIBS_ARB: *params = MaxProgramAttribs; return;
         case GL_PROGRAM_ADDRESS_REGISTERS_ARB:
-        case GL_PROGRAM_NATIVE_ADDRESS_REGISTERS_ARB: *params = loaded.addressCount; return;
+        case GL_PROGRAM_NATIVE_ADDRESS_REGISTERS_ARB: *params = program.counts.addressRegisters; return;
         case GL_MAX_PROGRAM_ADDRESS_REGISTERS_ARB:
         case GL_MAX_PROGRAM_NATIVE_ADDRESS_REGISTERS_ARB: *params = MaxAddressRegisters; return;
         case GL_PROGRAM_UNDER_NATIVE_LIMITS_ARB: *params = GL_TRUE; return;

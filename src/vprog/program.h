@@ -146,13 +146,17 @@ struct ProgramInstruction {
     ProgramOperand sources[3];
 };
 
+struct ProgramCounts {
+    int32_t instructions, temporaries, addressRegisters;
+};
+
 // What a text became. It never changes: contexts that share the object may run it while one of them loads the next.
 struct LoadedProgram {
     int32_t refCount;
     bool positionInvariant;
     uint32_t writtenResults;  // one bit for each
-    int32_t instructionCount, attribCount, paramCount;
-    int32_t temporaryCount, addressCount;
+    ProgramCounts counts;
+    int32_t attribCount, paramCount;
     const ProgramInstruction* instructions;  // the last one is OpEnd
     const ProgramBinding *attribs, *params;
     const ProgramConstant* constants;
@@ -164,6 +168,7 @@ struct ProgramObject : NamedObject {
     uint32_t name;
     GLsizei length;
     GLenum format;
+    ProgramCounts counts;  // of the last text that was right
     float local[MaxProgramParams][4];
     LoadedProgram* loaded;  // null when the last text was wrong; under the lock of the names
 };

@@ -69,6 +69,7 @@ TEST_F(Programs, TellWhereAndWhyTheirTextIsWrong) {
         {"", 0, "invalid header"},
         {" !!ARBvp1.0 END", 0, "invalid header"},
         {"!!ARBvp1.1 END", 9, "invalid header"},
+        {"!!ARBvp1.0 ", 0, "unexpected token"},
         {"!!ARBvp1.0 MOV", 11, "invalid destination register"},
         {"!!ARBvp1.0 end", 11, "invalid statement"},
         {"!!ARBvp1.0 END MOV", 15, "unexpected token"},
@@ -85,7 +86,9 @@ TEST_F(Programs, TellWhereAndWhyTheirTextIsWrong) {
         {"!!ARBvp1.0 PARAM a[0]={1};END", 19, "invalid parameter array size"},
         {"!!ARBvp1.0 PARAM a[3]={1,2};END", 26, "array size and binding count mismatch"},
         {"!!ARBvp1.0 PARAM a[2]={1,2,3};END", 27, "too many array initializers"},
+        {"!!ARBvp1.0 PARAM a[2]={1,2,b};END", 27, "invalid parameter binding"},
         {"!!ARBvp1.0 PARAM a=state.matrix.mvp;END", 35, "missing matrix row selector"},
+        {"!!ARBvp1.0 PARAM a[4]={state.matrix.mvp", 36, "unexpected token"},
         {"!!ARBvp1.0 PARAM a=state.matrix.palette[0].row[0];END", 40, "invalid palette matrix number"},
         {"!!ARBvp1.0 PARAM a=program.env[96];END", 31, "invalid program environment parameter number"},
         {"!!ARBvp1.0 PARAM a=state.light[8].ambient;END", 31, "invalid light number"},
@@ -110,7 +113,10 @@ TEST_F(Programs, TellWhereAndWhyTheirTextIsWrong) {
         EXPECT_EQ(Load(c.text), GLenum(GL_INVALID_OPERATION));
         EXPECT_EQ(ErrorPosition(), c.position);
         EXPECT_EQ(ErrorString(), c.message);
-        // The former program is gone.
+        // The former program is gone, but for its counts.
+        EXPECT_EQ(Get(GL_PROGRAM_INSTRUCTIONS_ARB), 1);
+        EXPECT_EQ(Get(GL_PROGRAM_TEMPORARIES_ARB), 1);
+        EXPECT_EQ(Get(GL_PROGRAM_PARAMETERS_ARB), 0);
         glEnable(GL_VERTEX_PROGRAM_ARB);
         glRasterPos2f(0, 0);
         EXPECT_EQ(glGetError(), GLenum(GL_INVALID_OPERATION));
@@ -307,6 +313,11 @@ TEST_F(Programs, TakeAttributesOfEveryType) {
     expect(15, {5, -7, 0, 1});
     ExtensionProc<PFNGLVERTEXATTRIB1FARBPROC>("glVertexAttrib1fARB")(16, 1);
     EXPECT_EQ(glGetError(), GLenum(GL_INVALID_VALUE));
+    const float packed[3] = {};
+    ExtensionProc<PFNGLVERTEXATTRIBPOINTERARBPROC>("glVertexAttribPointerARB")(1, 3, GL_FLOAT, GL_FALSE, 0, packed);
+    float stride;
+    read(1, GL_VERTEX_ATTRIB_ARRAY_STRIDE_ARB, &stride);
+    EXPECT_EQ(stride, 12);  // what lies between two elements, not what was given
 }
 
 }  // namespace
