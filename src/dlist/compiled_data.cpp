@@ -74,6 +74,7 @@ void APIENTRY CompileTexImage3DEXT(GLenum target, GLint level, GLenum internalFo
     if (IsProxyTarget(target)) {
         return ExecTexImage3DEXT(target, level, internalFormat, width, height, depth, border, format, type, pixels);
     }
+    pixels = SkipImages(GetCurrentContext()->pixel.unpack, width, height, format, type, pixels);
     RecordImage<&DispatchTable::TexImage3DEXT>({width, height, depth, format, type}, pixels, target, level,
                                                internalFormat, width, height, depth, border, format, type);
 }
@@ -89,6 +90,7 @@ void APIENTRY CompileTexSubImage2D(GLenum target, GLint level, GLint x, GLint y,
 }
 void APIENTRY CompileTexSubImage3DEXT(GLenum target, GLint level, GLint x, GLint y, GLint z, GLsizei width,
                                       GLsizei height, GLsizei depth, GLenum format, GLenum type, const void* pixels) {
+    pixels = SkipImages(GetCurrentContext()->pixel.unpack, width, height, format, type, pixels);
     RecordImage<&DispatchTable::TexSubImage3DEXT>({width, height, depth, format, type}, pixels, target, level, x, y, z,
                                                   width, height, depth, format, type);
 }

@@ -37,7 +37,6 @@ static void TakeStore(PixelImageDesc* image, const PixelStoreState& store, int w
     image->lsbFirst = store.lsbFirst;
     image->skipPixels = store.skipPixels;
     image->skipRows = store.skipRows;
-    image->skipImages = store.skipImages;
     image->rowLength = store.rowLength > 0 ? store.rowLength : width;
     image->imageHeight = store.imageHeight > 0 ? store.imageHeight : height;
     image->alignment = store.alignment;
@@ -108,6 +107,16 @@ static void LayOut(PixelImageDesc* image) {
     image->rowStride = ptrdiff_t(row);
     image->imageStride = ptrdiff_t(plane);
     image->start = reinterpret_cast<uint8_t*>(uintptr_t(image->base) + uintptr_t(offset));
+}
+
+uint8_t* SkipImages(const PixelStoreState& store, int width, int height, GLenum format, GLenum type,
+                    const void* pixels) {
+    PixelImageDesc image = {.format = format, .type = type, .base = static_cast<uint8_t*>(const_cast<void*>(pixels))};
+    TakeStore(&image, store, width, height);
+    image.skipPixels = image.skipRows = 0;
+    image.skipImages = pixels ? store.skipImages : 0;
+    LayOut(&image);
+    return image.start;
 }
 
 static void ResetFlags(PixelSpanInfo* span) {

@@ -125,7 +125,7 @@ template <int Index> static void PackPacked(GLContext*, PixelSpanInfo* span, con
     }
 }
 
-void PackSpanDepth24(GLContext*, PixelSpanInfo* span, const void* in, void* out) {
+static void PackDepth24(GLContext*, PixelSpanInfo* span, const void* in, void* out) {
     const auto* from = static_cast<const float*>(in);
     auto* to = static_cast<uint32_t*>(out);
     for (int i = 0; i < span->count; ++i) {
@@ -162,6 +162,9 @@ SpanModifier FindPackStep(GLenum format, GLenum type) {
         {PackColors<int16_t>, PackIndexes<int16_t>}, {PackColors<uint16_t>, PackIndexes<uint16_t>},
         {PackColors<int32_t>, PackIndexes<int32_t>}, {PackColors<uint32_t>, PackIndexes<uint32_t>},
     };
+    if (format == GL_DEPTH_COMPONENT24 && type == GL_UNSIGNED_INT) {
+        return PackDepth24;
+    }
     const bool index = format == GL_COLOR_INDEX || format == GL_STENCIL_INDEX;
     return type >= GL_BYTE && type <= GL_UNSIGNED_INT ? steps[type - GL_BYTE][index] : nullptr;
 }

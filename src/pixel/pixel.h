@@ -31,7 +31,7 @@ void ShadeRasterFragment(GLContext*, Fragment*);
 int ElementsPerPixel(GLenum format, GLenum type);
 int BytesPerElement(GLenum type);  // 0 for no type
 
-// Describe an image of the application, under its unpack or its pack state.
+// Describe an image of the application, under its unpack or its pack state; but for the images that are skipped.
 void InitUnpackSpanInfo(GLContext* context, PixelSpanInfo* span, int width, int height, int depth, GLenum format,
                         GLenum type, const void* pixels);
 void DescribeClientImage(GLContext* context, PixelSpanInfo* span, GLenum format, GLenum type,
@@ -39,6 +39,9 @@ void DescribeClientImage(GLContext* context, PixelSpanInfo* span, GLenum format,
 void InitPackSpanInfo(GLContext* context, PixelSpanInfo* span, int width, int height, int depth, GLenum format,
                       GLenum type, void* pixels);
 void DescribePackedImage(GLContext* context, PixelSpanInfo* span, GLenum format, GLenum type, void* pixels);
+// The first image of a solid texture's, in the application's memory. Other calls skip no images.
+uint8_t* SkipImages(const PixelStoreState& store, int width, int height, GLenum format, GLenum type,
+                    const void* pixels);
 // Describes the floats of a colour table as a source.
 void DescribeTableImage(PixelImageDesc* image, int width, int height, GLenum baseFormat, const float* data);
 

@@ -103,9 +103,8 @@ struct ChainBuilder {
 
     void AddPackSteps(bool reduce) {
         PixelImageDesc& dst = span->dst;
-        const bool isDepth24 = dst.format == GL_DEPTH_COMPONENT24 && dst.type == GL_UNSIGNED_INT;
         if (reduce) {
-            Add(isDepth24 ? PackSpanDepth24 : FindSelectStep(dst.format, span->scaleToBuffer, sumLuminance));
+            Add(FindSelectStep(dst.format, span->scaleToBuffer, sumLuminance));
         }
         if (clampIn && span->transferOn) {
             const bool isSigned = dst.type == GL_BYTE || dst.type == GL_SHORT || dst.type == GL_INT;
@@ -114,7 +113,7 @@ struct ChainBuilder {
         if (const int components = PackedComponents(dst.type)) {
             dst.elements = components;
         }
-        if (dst.type != GL_FLOAT && !isDepth24) {
+        if (dst.type != GL_FLOAT) {
             Add(FindPackStep(dst.format, dst.type));
         }
         Add(FindStoreStep(IsSwapped(dst), IsMisaligned(dst), dst.elementBytes));

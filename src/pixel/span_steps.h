@@ -36,7 +36,6 @@ SPAN_MODIFIER(ApplyTableScaleBias)       // R, G, B, A, as the next ones
 SPAN_MODIFIER(PostColorMatrixScaleBias)  // its results may lie outside the range of colours
 SPAN_MODIFIER(ClampSpanRgba)             // to the range in which colours travel
 SPAN_MODIFIER(NormalizeSpanRgba)         // from the buffer's units to 0 and 1
-SPAN_MODIFIER(PackSpanDepth24)
 #undef SPAN_MODIFIER
 
 // Converts rows of bytes and shorts to an image's layout without floats; null where there is no such converter.

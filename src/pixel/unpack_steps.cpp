@@ -74,6 +74,14 @@ template <class T> static void UnpackIndexes(GLContext*, PixelSpanInfo* span, co
     }
 }
 
+static void UnpackDepth24(GLContext*, PixelSpanInfo* span, const void* in, void* out) {
+    const auto* from = static_cast<const uint32_t*>(in);
+    auto* to = static_cast<float*>(out);
+    for (int i = 0; i < span->count; ++i) {
+        to[i] = float(from[i] / 16777215.0);
+    }
+}
+
 template <int Index> static void UnpackPacked(GLContext*, PixelSpanInfo* span, const void* in, void* out) {
     constexpr const PackedType& packed = PackedTypes[Index];
     const auto* from = static_cast<const PackedWord<Index>*>(in);
@@ -117,6 +125,9 @@ SpanModifier FindUnpackStep(GLenum format, GLenum type, bool stepped) {
         {UnpackColors<int16_t>, UnpackIndexes<int16_t>}, {UnpackColors<uint16_t>, UnpackIndexes<uint16_t>},
         {UnpackColors<int32_t>, UnpackIndexes<int32_t>}, {UnpackColors<uint32_t>, UnpackIndexes<uint32_t>},
     };
+    if (format == GL_DEPTH_COMPONENT24 && type == GL_UNSIGNED_INT) {
+        return UnpackDepth24;
+    }
     const bool index = format == GL_COLOR_INDEX || format == GL_STENCIL_INDEX;
     return type >= GL_BYTE && type <= GL_UNSIGNED_INT ? steps[type - GL_BYTE][index] : nullptr;
 }

@@ -56,12 +56,12 @@ static GLenum TableBaseFormat(GLenum internalFormat) {
 }
 
 static GLenum CheckTableFormat(GLenum format, GLenum type) {
-    const GLenum error = CheckPixelFormat(format, type);
+    const bool isColor = format != GL_COLOR_INDEX && format != GL_DEPTH_COMPONENT && !CheckPixelFormat(format, GL_BYTE);
     const bool isPackedRgb = type == GL_UNSIGNED_BYTE_3_3_2 || type == GL_UNSIGNED_BYTE_2_3_3_REV ||
                              type == GL_UNSIGNED_SHORT_5_6_5 || type == GL_UNSIGNED_SHORT_5_6_5_REV;
-    return format == GL_COLOR_INDEX || format == GL_DEPTH_COMPONENT ? GL_INVALID_ENUM
-           : format == GL_BGR && isPackedRgb                        ? GL_INVALID_OPERATION
-                                                                    : error;
+    return !isColor                          ? GL_INVALID_ENUM
+           : format == GL_BGR && isPackedRgb ? GL_INVALID_OPERATION
+                                             : CheckPixelFormat(format, type);
 }
 
 static GLenum CheckColorTable(GLContext* context, GLenum target, GLenum internalFormat, GLsizei width, GLenum format,

@@ -14,9 +14,7 @@
 GLenum CheckPixelFormat(GLenum format, GLenum type) {
     const bool isColor = (format >= GL_RED && format <= GL_LUMINANCE_ALPHA) || format == GL_ABGR_EXT ||
                          format == GL_BGR || format == GL_BGRA;
-    if (!isColor && format != GL_COLOR_INDEX && format != GL_DEPTH_COMPONENT) {
-        return GL_INVALID_ENUM;
-    }
+    const bool isFormat = isColor || format == GL_COLOR_INDEX || format == GL_DEPTH_COMPONENT;
     switch (type) {
         case GL_BITMAP: return format == GL_COLOR_INDEX ? GL_NO_ERROR : GL_INVALID_ENUM;
         case GL_UNSIGNED_BYTE_3_3_2:
@@ -33,7 +31,7 @@ GLenum CheckPixelFormat(GLenum format, GLenum type) {
         case GL_UNSIGNED_INT_10_10_10_2:
         case GL_UNSIGNED_INT_2_10_10_10_REV:
             return format == GL_RGBA || format == GL_ABGR_EXT || format == GL_BGRA ? GL_NO_ERROR : GL_INVALID_OPERATION;
-        default: return type >= GL_BYTE && type <= GL_FLOAT ? GL_NO_ERROR : GL_INVALID_ENUM;
+        default: return isFormat && type >= GL_BYTE && type <= GL_FLOAT ? GL_NO_ERROR : GL_INVALID_ENUM;
     }
 }
 
@@ -50,11 +48,6 @@ struct TextureCall {
 
 }  // namespace
 
-static bool Fail(GLenum error) {
-    SetGLError(error);
-    return false;
-}
-
 // The object that a call names; a flat one may name a face of a cube map.
 static TextureObject* FindObject(GLContext* context, const TextureCall& call) {
     TextureObject* object = GetBoundTexture(context, call.target);
@@ -62,8 +55,8 @@ static TextureObject* FindObject(GLContext* context, const TextureCall& call) {
     return object && (object->dimension == call.dimension || isFace) ? object : nullptr;
 }
 
-static bool CheckLevelNumber(const GLContext* context, GLint number) {
-    return (number >= 0 && number < context->limits.textureLevels) || Fail(GL_INVALID_VALUE);
+static bool HasLevel(const GLContext* context, GLint number) {
+    return number >= 0 && number < context->limits.textureLevels;
 }
 
 static bool AllowsDepth(GLenum target) {
@@ -71,50 +64,41 @@ static bool AllowsDepth(GLenum target) {
            target == GL_PROXY_TEXTURE_2D;
 }
 
-static bool CheckInternalFormat(GLenum internalFormat, GLenum format, GLenum type) {
+// The checks answer the error, or GL_NO_ERROR.
+
+static GLenum CheckInternalFormat(GLenum internalFormat, GLenum format, GLenum type) {
     GLenum base = GL_NONE;
     const bool isOldName = internalFormat == GL_RGB_S3TC || internalFormat == GL_RGBA_S3TC;
-    if (!ChooseTexelFormat(internalFormat, &base) && !isOldName) {
-        return Fail(GL_INVALID_ENUM);
+    if ((!ChooseTexelFormat(internalFormat, &base) && !isOldName) ||
+        (base == GL_DEPTH_COMPONENT) != (format == GL_DEPTH_COMPONENT)) {
+        return GL_INVALID_ENUM;
     }
-    if ((base == GL_DEPTH_COMPONENT) != (format == GL_DEPTH_COMPONENT)) {
-        return Fail(GL_INVALID_ENUM);
-    }
-    const bool isIndex = format == GL_COLOR_INDEX && type != GL_FLOAT;
-    return base != GL_COLOR_INDEX || isIndex || Fail(GL_INVALID_VALUE);
+    const bool isIndex = format == GL_COLOR_INDEX && type >= GL_BYTE && type <= GL_UNSIGNED_INT;
+    return base != GL_COLOR_INDEX || isIndex ? GL_NO_ERROR : GL_INVALID_VALUE;
 }
 
-static bool CheckTexSizes(const TextureCall& call, GLint border) {
-    if (border < 0 || border > 1) {
-        return Fail(GL_INVALID_VALUE);
+// All but the sides.
+static GLenum CheckTexImage(const GLContext* context, const TextureObject* object, const TextureCall& call,
+                            GLenum internalFormat, GLint border, GLenum format, GLenum type) {
+    GLenum error = object ? CheckPixelFormat(format, type) : GLenum(GL_INVALID_ENUM);
+    if (!error && format == GL_DEPTH_COMPONENT && !(AllowsDepth(call.target) && IsDepthFormat(internalFormat))) {
+        error = GL_INVALID_ENUM;
     }
+    if (!error && !HasLevel(context, call.number)) {
+        error = GL_INVALID_VALUE;
+    }
+    error = error ? error : CheckInternalFormat(internalFormat, format, type);
+    return !error && border != 0 && border != 1 ? GLenum(GL_INVALID_VALUE) : error;
+}
+
+static GLenum CheckSides(const TextureCall& call, GLint border) {
     for (int axis = 0; axis < call.dimension; ++axis) {
         const int64_t inner = int64_t(call.size[axis]) - 2 * border;
         if (inner < 0 || inner & (inner - 1)) {
-            return Fail(GL_INVALID_VALUE);
+            return GL_INVALID_VALUE;
         }
     }
-    return true;
-}
-
-static TextureObject* CheckTexImage(GLContext* context, const TextureCall& call, GLenum internalFormat, GLint border,
-                                    GLenum format, GLenum type) {
-    TextureObject* object = FindObject(context, call);
-    if (!object) {
-        SetGLError(GL_INVALID_ENUM);
-        return nullptr;
-    }
-    if (const GLenum error = CheckPixelFormat(format, type)) {
-        SetGLError(error);
-        return nullptr;
-    }
-    if (format == GL_DEPTH_COMPONENT && !(AllowsDepth(call.target) && IsDepthFormat(internalFormat))) {
-        SetGLError(GL_INVALID_ENUM);
-        return nullptr;
-    }
-    const bool valid = CheckLevelNumber(context, call.number) && CheckInternalFormat(internalFormat, format, type) &&
-                       CheckTexSizes(call, border);
-    return valid ? object : nullptr;
+    return GL_NO_ERROR;
 }
 
 // ---- Whole levels --------------------------------------------------------------------------------------------------
@@ -183,9 +167,11 @@ static void TexImage(GLContext* context, const TextureCall& call, GLenum interna
                      GLenum type, const void* pixels) {
     const TextureChange change(context);
     TakeUpPixelState(context);
-    TextureObject* object = CheckTexImage(context, call, internalFormat, border, format, type);
-    if (!object) {
-        return;
+    TextureObject* object = FindObject(context, call);
+    GLenum error = CheckTexImage(context, object, call, internalFormat, border, format, type);
+    error = error ? error : CheckSides(call, border);
+    if (error) {
+        return SetGLError(error);
     }
     const BlockFormat* blocks = call.dimension == 2 ? ChooseS3TCEncoder(internalFormat) : nullptr;
     if (blocks && (border != 0 || (pixels && !IsS3TCSource(format, type)))) {
@@ -225,34 +211,42 @@ void APIENTRY ExecTexImage2D(GLenum target, GLint level, GLint internalformat, G
 void APIENTRY ExecTexImage3DEXT(GLenum target, GLint level, GLenum internalformat, GLsizei width, GLsizei height,
                                 GLsizei depth, GLint border, GLenum format, GLenum type, const GLvoid* pixels) {
     if (GLContext* context = GetContextOutsideBegin()) {
+        pixels = SkipImages(context->pixel.unpack, width, height, format, type, pixels);
         TexImage(context, {3, target, level, {}, {width, height, depth}}, internalformat, border, format, type, pixels);
     }
 }
 
 // ---- Parts of levels -----------------------------------------------------------------------------------------------
 
-// The level that a call changes a part of; null after an error.
-static TextureLevel* CheckSubImage(GLContext* context, const TextureCall& call, TextureObject** found) {
-    TextureObject* object = *found = FindObject(context, call);
-    if (!object || object->isProxy) {
-        SetGLError(GL_INVALID_ENUM);
-        return nullptr;
-    }
-    if (!CheckLevelNumber(context, call.number)) {
-        return nullptr;
-    }
-    TextureLevel* level = &object->faces[TextureFaceOf(call.target)][call.number];
-    if (!level->data) {
-        SetGLError(GL_INVALID_OPERATION);
-        return nullptr;
-    }
-    const int border = level->border, sizes[3] = {level->innerWidth, level->innerHeight, level->innerDepth};
+static GLenum CheckPart(const TextureLevel& level, const TextureCall& call) {
+    const int sizes[3] = {level.innerWidth, level.innerHeight, level.innerDepth};
     for (int axis = 0; axis < call.dimension; ++axis) {
         const int64_t end = int64_t(call.offset[axis]) + call.size[axis];
-        if (call.size[axis] < 0 || call.offset[axis] < -border || end > sizes[axis] + border) {
-            SetGLError(GL_INVALID_VALUE);
-            return nullptr;
+        if (call.size[axis] < 0 || call.offset[axis] < -level.border || end > sizes[axis] + level.border) {
+            return GL_INVALID_VALUE;
         }
+    }
+    return GL_NO_ERROR;
+}
+
+// The level that a call changes a part of; null after an error, which is recorded.
+static TextureLevel* FindSubImage(GLContext* context, TextureObject* object, const TextureCall& call, GLenum format,
+                                  GLenum type) {
+    GLenum error = object && !object->isProxy ? CheckPixelFormat(format, type) : GLenum(GL_INVALID_ENUM);
+    if (!error &&
+        ((format == GL_DEPTH_COMPONENT && !AllowsDepth(call.target)) || (type == GL_BITMAP && call.dimension == 3))) {
+        error = GL_INVALID_ENUM;
+    }
+    if (!error && !HasLevel(context, call.number)) {
+        error = GL_INVALID_VALUE;
+    }
+    TextureLevel* level = error ? nullptr : &object->faces[TextureFaceOf(call.target)][call.number];
+    if (level) {
+        error = level->data ? CheckPart(*level, call) : GLenum(GL_INVALID_OPERATION);
+    }
+    if (error) {
+        SetGLError(error);
+        return nullptr;
     }
     return level;
 }
@@ -270,16 +264,13 @@ static void DescribeSubLevel(PixelSpanInfo* span, const TextureObject* object, c
 static void TexSubImage(GLContext* context, const TextureCall& call, GLenum format, GLenum type, const void* pixels) {
     const TextureChange change(context);
     TakeUpPixelState(context);
-    if (const GLenum error = CheckPixelFormat(format, type)) {
-        return SetGLError(error);
-    }
-    if ((format == GL_DEPTH_COMPONENT && !AllowsDepth(call.target)) || (type == GL_BITMAP && call.dimension == 3)) {
-        return SetGLError(GL_INVALID_ENUM);
-    }
-    TextureObject* object;
-    TextureLevel* level = CheckSubImage(context, call, &object);
+    TextureObject* object = FindObject(context, call);
+    TextureLevel* level = FindSubImage(context, object, call, format, type);
     if (!level) {
         return;
+    }
+    if (!FitsLevel(*level, format)) {
+        return SetGLError(GL_INVALID_OPERATION);
     }
     if (BlocksOf(*level) && context->appPatchFlags & (PatchCompressRgba4 | PatchCompressRgba8)) {
         StoreDecompressedTexture(context, object);  // which is quicker to update
@@ -321,6 +312,7 @@ void APIENTRY ExecTexSubImage3DEXT(GLenum target, GLint level, GLint xoffset, GL
                                    GLsizei width, GLsizei height, GLsizei depth, GLenum format, GLenum type,
                                    const GLvoid* pixels) {
     if (GLContext* context = GetContextOutsideBegin()) {
+        pixels = SkipImages(context->pixel.unpack, width, height, format, type, pixels);
         TexSubImage(context, {3, target, level, {xoffset, yoffset, zoffset}, {width, height, depth}}, format, type,
                     pixels);
     }
@@ -353,12 +345,14 @@ static void CopyTexImage(const TextureCall& call, GLenum internalFormat, GLint x
     const TextureChange change(context);
     ValidatePending(context);
     const GLenum format = IsDepthFormat(internalFormat) ? GL_DEPTH_COMPONENT : GL_RGBA;
-    TextureObject* object = CheckTexImage(context, call, internalFormat, border, format, GL_FLOAT);
-    if (!object) {
-        return;
+    TextureObject* object = FindObject(context, call);
+    GLenum error = CheckTexImage(context, object, call, internalFormat, border, format, GL_FLOAT);
+    if (!error && (object->isProxy || internalFormat <= 4)) {
+        error = GL_INVALID_ENUM;
     }
-    if (object->isProxy || internalFormat <= 4) {
-        return SetGLError(GL_INVALID_ENUM);
+    error = error ? error : CheckSides(call, border);
+    if (error) {
+        return SetGLError(error);
     }
     if (AllocCalledLevel(context, object, call, PlainFormat(internalFormat), border)) {
         TextureLevel* level = &object->faces[TextureFaceOf(call.target)][call.number];
@@ -375,12 +369,12 @@ static void CopyTexSubImage(const TextureCall& call, GLint x, GLint y) {
     }
     const TextureChange change(context);
     ValidatePending(context);
-    TextureObject* object;
-    TextureLevel* level = CheckSubImage(context, call, &object);
+    TextureObject* object = FindObject(context, call);
+    TextureLevel* level = FindSubImage(context, object, call, GL_RGBA, GL_FLOAT);
     if (!level) {
         return;
     }
-    if (BlocksOf(*level)) {
+    if (BlocksOf(*level) || (level->baseFormat == GL_COLOR_INDEX && context->visual.rgba)) {
         return SetGLError(GL_INVALID_OPERATION);
     }
     CopyToLevel(context, object, *level, call, x, y);

@@ -152,14 +152,24 @@ std::array<float, 4> BorderTexel(const TextureObject* object, GLenum baseFormat)
 
 void ReadTextureLevel(GLContext* context, TextureObject* object, const TextureLevel& level, GLenum format, GLenum type,
                       void* pixels) {
+    if (!FitsLevel(level, format)) {
+        return SetGLError(GL_INVALID_OPERATION);
+    }
+    if (!pixels) {
+        return;
+    }
     if (BlocksOf(level)) {
         return ReadCompressedLevel(context, level, format, type, pixels);
     }
     const int height = object->dimension == 1 ? 1 : level.height, depth = object->dimension == 3 ? level.depth : 1;
     PixelSpanInfo span;
+    if (object->dimension == 3) {
+        pixels = SkipImages(context->pixel.pack, level.width, height, format, type, pixels);
+    }
     InitPackSpanInfo(context, &span, level.width, height, depth, format, type, pixels);
     DescribeTexLevel(&span.src, object, level);
     ComputeSrcImageLayout(&span);
     ComputeDstImageLayout(&span);
+    span.transferOn = false;
     TransferImage(context, &span);
 }

@@ -17,6 +17,11 @@ inline int FaceCount(const TextureObject* object) {
 // ones. False: there is none to fill, because the target is a proxy or because of an error, which is recorded.
 bool AllocTexLevel(GLContext* context, TextureObject* object, TextureLevel* level, int number, GLenum internalFormat,
                    int width, int height, int depth, int border);
+// Whether pixels of a format are of the level's kind: depths, indexes, or colours, which indexes may become.
+inline bool FitsLevel(const TextureLevel& level, GLenum format) {
+    return (level.baseFormat == GL_DEPTH_COMPONENT) == (format == GL_DEPTH_COMPONENT) &&
+           (level.baseFormat != GL_COLOR_INDEX || format == GL_COLOR_INDEX);
+}
 // A level's texels as one end of a transfer.
 void DescribeTexLevel(PixelImageDesc* image, const TextureObject* object, const TextureLevel& level);
 // Whether a level has the size and layout that the first one asks of it.

@@ -1,4 +1,5 @@
 // What the calls on textures accept, refuse and leave behind.
+#include <array>
 #include <functional>
 #include <vector>
 
@@ -101,6 +102,13 @@ TEST_P(TextureCalls, RefuseWhatCannotBe) {
         {"bits as colours", [=] { image(GL_TEXTURE_2D, 0, GL_RGB8, 8, 8, 0, GL_RGB, GL_BITMAP); }, GL_INVALID_ENUM},
         {"float indexes", [=] { image(GL_TEXTURE_2D, 0, GL_COLOR_INDEX8_EXT, 8, 8, 0, GL_COLOR_INDEX, GL_FLOAT); },
          GL_INVALID_VALUE},
+        {"bits as indexes", [=] { image(GL_TEXTURE_2D, 0, GL_COLOR_INDEX8_EXT, 8, 8, 0, GL_COLOR_INDEX, GL_BITMAP); },
+         GL_INVALID_VALUE},
+        {"depths among colours",
+         [] { glTexSubImage2D(GL_TEXTURE_2D, 0, 0, 0, 1, 1, GL_DEPTH_COMPONENT, GL_FLOAT, texels.data()); },
+         GL_INVALID_OPERATION},
+        {"a copy by an old name, with an odd side", [] { glCopyTexImage2D(GL_TEXTURE_2D, 0, 3, 0, 0, 6, 8, 0); },
+         GL_INVALID_ENUM},
         {"a large proxy", [=] { image(GL_PROXY_TEXTURE_2D, 0, GL_RGBA8, 4096, 1, 0, GL_RGBA, GL_UNSIGNED_BYTE); },
          GL_NO_ERROR},
     };
@@ -111,6 +119,31 @@ TEST_P(TextureCalls, RefuseWhatCannotBe) {
     GLint width = -1;
     glGetTexLevelParameteriv(GL_PROXY_TEXTURE_2D, 0, GL_TEXTURE_WIDTH, &width);
     EXPECT_EQ(width, 0);
+}
+
+// Transfers change texels on their way in, and never on their way back. Only solid textures skip images.
+TEST_P(TextureCalls, AnswerTheirTexels) {
+    const auto read = [](GLenum target, GLenum format, GLenum type) {
+        std::array<uint32_t, 4> texels = {1, 1, 1, 1};
+        glGetTexImage(target, 0, format, type, texels.data());
+        return texels;
+    };
+    const uint32_t texels[] = {0xFF204060, 0xFF112233, 0, 0};
+    glPixelStorei(GL_UNPACK_SKIP_IMAGES, 1);
+    glPixelStorei(GL_PACK_SKIP_IMAGES, 1);
+    glPixelTransferf(GL_RED_SCALE, 2);
+    glTexImage2D(GL_TEXTURE_2D, 0, GL_RGBA8, 1, 1, 0, GL_BGRA, GL_UNSIGNED_BYTE, texels);
+    EXPECT_EQ(read(GL_TEXTURE_2D, GL_BGRA, GL_UNSIGNED_BYTE), (std::array<uint32_t, 4>{0xFF404060, 1, 1, 1}));
+    TexImage3D()(GL_TEXTURE_3D, 0, GL_RGBA8, 1, 1, 1, 0, GL_BGRA, GL_UNSIGNED_BYTE, texels);
+    EXPECT_EQ(read(GL_TEXTURE_3D, GL_BGRA, GL_UNSIGNED_BYTE), (std::array<uint32_t, 4>{1, 0xFF222233, 1, 1}));
+
+    for (GLint layout : {GL_DEPTH_COMPONENT16, GL_DEPTH_COMPONENT24, GL_DEPTH_COMPONENT32}) {
+        const GLushort depth = 0x8123;
+        glTexImage2D(GL_TEXTURE_2D, 0, layout, 1, 1, 0, GL_DEPTH_COMPONENT, GL_UNSIGNED_SHORT, &depth);
+        EXPECT_EQ(read(GL_TEXTURE_2D, GL_DEPTH_COMPONENT, GL_UNSIGNED_SHORT)[0], 0x8123u) << std::hex << layout;
+    }
+    EXPECT_EQ(read(GL_TEXTURE_2D, GL_RGBA, GL_UNSIGNED_BYTE)[0], 1u);
+    EXPECT_EQ(glGetError(), GLenum(GL_INVALID_OPERATION));
 }
 
 TEST_P(TextureCalls, PalettesColourIndexes) {
