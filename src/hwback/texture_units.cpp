@@ -62,7 +62,7 @@ static int CountLevels(const TextureObject* object) {
     if (!IsMipmapFilter(params.minFilter) || object->dimension > 2) {
         return 1;
     }
-    const int highest = std::min(object->placedLevels - 1, params.maxLevel) - params.baseLevel;
+    const int highest = std::min(object->endPlaced - 1, params.maxLevel) - params.baseLevel;
     return std::clamp(Truncate<int>(std::min(params.maxLod, 100.0f) + 0.5f), 0, std::max(highest, 0)) + 1;
 }
 
@@ -77,7 +77,7 @@ static uint32_t SetImages(GLContext* context, int unit, const TextureObject* obj
         inAgp |= place.inAgp ? TEX_AGP_LEVEL << i : 0u;
     }
     if (object->dimension == 3) {
-        pitches[0] |= EncodeTexturePitch(object->faces[0][0].placement.slicePitch);
+        pitches[0] |= EncodeTexturePitch(BaseLevel(object).placement.slicePitch);
         SetUnitWord(context, unit, TEX_WRAP_R, WrapRCode(object->params.wrapR), TEX_DIRTY_IMAGES);
     }
     for (int i = 0; i < (count + 1) / 2; ++i) {
@@ -104,7 +104,7 @@ static uint32_t KindBits(const GLContext* context, int unit) {
 static void SetUpUnit(GLContext* context, int unit, uint32_t bits) {
     const TextureObject* object = context->textures.current[unit];
     const TextureParams& params = object->params;
-    const TextureLevel& level = object->faces[0][params.baseLevel];
+    const TextureLevel& level = BaseLevel(object);
     const int levels = CountLevels(object), images = object->dimension == 6 ? TextureFaceCount : levels;
     const GLenum wrapT = object->dimension == 1 ? GL_REPEAT : params.wrapT;
     const uint32_t bias = uint32_t(Truncate<int32_t>(TextureLevelBias(context, unit) * 32)) << 5 & TEX_LEVEL_BIAS;
@@ -187,7 +187,7 @@ void ValidateHwTextures(GLContext* context) {
 // chip sees the leading bits, as a colour.
 static bool ChipSamples(const GLContext* context, const TextureObject* object) {
     const TextureParams& params = object->params;
-    const TextureLevel& level = object->faces[0][params.baseLevel];
+    const TextureLevel& level = BaseLevel(object);
     const bool readable = level.baseFormat != GL_DEPTH_COMPONENT ||
                           (ComparesDepth(object) ? context->hw.emulation == Emulation::DepthComparison
                                                  : params.depthTextureMode == GL_LUMINANCE);
@@ -200,7 +200,7 @@ static bool MakeResident(GLContext* context, TextureObject* object) {
         filter = GL_LINEAR;
     }
     const uint32_t placements = object->placements;
-    const bool resident = MakeTextureResident(context, object) && object->params.baseLevel < object->placedLevels;
+    const bool resident = MakeTextureResident(context, object) && object->params.baseLevel < object->endPlaced;
     context->validation.dirtyGroups |= object->placements != placements ? uint32_t(DIRTY_TEXTURE) : 0u;
     return resident;
 }

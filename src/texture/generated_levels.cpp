@@ -55,10 +55,15 @@ static void HalveLevel(const TextureLevel& larger, const TextureLevel& level) {
 }
 
 static void GenerateLevels(GLContext* context, TextureObject* object, int face, bool keepLoaded) {
-    const TextureLevel* larger = object->faces[face];
+    const int base = object->params.baseLevel;
+    if (base >= MaxTextureLevels) {
+        return;
+    }
+    const TextureLevel* larger = &object->faces[face][base];
     const int border = larger->border;
     auto half = [border](int inner) { return std::max(inner / 2, 1) + 2 * border; };
-    for (int number = 1; larger->data && larger->innerWidth * larger->innerHeight * larger->innerDepth > 1; ++number) {
+    for (int number = base + 1; larger->data && larger->innerWidth * larger->innerHeight * larger->innerDepth > 1;
+         ++number) {
         TextureLevel* level = &object->faces[face][number];
         if (!keepLoaded || !FitsFirstLevel(object, face, number)) {
             if (!AllocTexLevel(context, object, level, number, larger->requestedFormat, half(larger->innerWidth),
@@ -73,7 +78,7 @@ static void GenerateLevels(GLContext* context, TextureObject* object, int face, 
 
 void LevelChanged(GLContext* context, TextureObject* object, int face, int number) {
     InvalidateTexture(object);
-    if (number == 0 && object->params.generateMipmap && !object->isProxy) {
+    if (number == object->params.baseLevel && object->params.generateMipmap && !object->isProxy) {
         GenerateLevels(context, object, face, false);
     }
     MarkDirty(context, DIRTY_TEXTURE);

@@ -85,12 +85,26 @@ bool AllocTexLevel(GLContext* context, TextureObject* object, TextureLevel* leve
     return !object->isProxy;
 }
 
+// Whether a level is what a larger one becomes after so many steps.
+static bool Follows(const TextureLevel& level, const TextureLevel& larger, int steps) {
+    auto halved = [steps](int size) { return std::max(size >> steps, 1); };
+    return level.data && larger.data && level.texelFormatId == larger.texelFormatId && level.border == larger.border &&
+           level.innerWidth == halved(larger.innerWidth) && level.innerHeight == halved(larger.innerHeight) &&
+           level.innerDepth == halved(larger.innerDepth);
+}
+
+int FirstLevel(const TextureObject* object) {
+    const TextureLevel* levels = object->faces[0];
+    int first = std::min(object->params.baseLevel, MaxTextureLevels - 1);
+    while (first > 0 && object->dimension < 3 && Follows(levels[first], levels[first - 1], 1)) {
+        --first;
+    }
+    return first;
+}
+
 bool FitsFirstLevel(const TextureObject* object, int face, int number) {
-    const TextureLevel &first = object->faces[0][0], &level = object->faces[face][number];
-    auto halved = [number](int size) { return std::max(size >> number, 1); };
-    return level.data && level.texelFormatId == first.texelFormatId && level.border == first.border &&
-           level.innerWidth == halved(first.innerWidth) && level.innerHeight == halved(first.innerHeight) &&
-           level.innerDepth == halved(first.innerDepth);
+    const int first = FirstLevel(object);
+    return number >= first && Follows(object->faces[face][number], object->faces[0][first], number - first);
 }
 
 static bool AllFacesFit(const TextureObject* object, int number) {
@@ -111,21 +125,20 @@ int HighestTextureLevel(const TextureObject* object) {
 }
 
 bool IsTextureComplete(GLContext*, TextureObject* object) {
-    const TextureLevel& first = object->faces[0][0];
+    const TextureLevel& base = BaseLevel(object);
     const GLenum palette = object->palette.baseFormat;
-    return first.data && first.width > 0 && first.height > 0 && first.depth > 0 &&
-           AllFacesFit(object, object->params.baseLevel) &&
-           (first.baseFormat != GL_COLOR_INDEX || (palette && object->palette.width > 0 && object->palette.data));
+    return base.width > 0 && base.height > 0 && base.depth > 0 && AllFacesFit(object, object->params.baseLevel) &&
+           (base.baseFormat != GL_COLOR_INDEX || (palette && object->palette.width > 0 && object->palette.data));
 }
 
 GLenum TextureBaseFormat(const GLContext*, const TextureObject* object) {
-    const TextureLevel& first = object->faces[0][0];
-    switch (first.baseFormat) {
+    const GLenum format = BaseLevel(object).baseFormat;
+    switch (format) {
         case GL_COLOR_INDEX: return object->palette.baseFormat;
         case GL_COMPRESSED_RGB: return GL_RGB;
         case GL_COMPRESSED_RGBA: return GL_RGBA;
         case GL_DEPTH_COMPONENT: return object->params.depthTextureMode;
-        default: return first.baseFormat;
+        default: return format;
     }
 }
 

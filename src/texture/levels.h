@@ -24,6 +24,9 @@ inline bool FitsLevel(const TextureLevel& level, GLenum format) {
 }
 // A level's texels as one end of a transfer.
 void DescribeTexLevel(PixelImageDesc* image, const TextureObject* object, const TextureLevel& level);
+// The largest level of an object that matters: the base level, or one above from which it follows. Of cube maps and
+// solid textures the chip takes the base level alone.
+int FirstLevel(const TextureObject* object);
 // Whether a level has the size and layout that the first one asks of it.
 bool FitsFirstLevel(const TextureObject* object, int face, int number);
 // Follows up a change of a level's texels. Where GL_GENERATE_MIPMAP is on, the smaller levels follow the first.

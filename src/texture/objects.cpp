@@ -202,7 +202,7 @@ void APIENTRY ExecPrioritizeTextures(GLsizei n, const GLuint* textures, const GL
 static bool HasLevels(const TextureObject* object) {
     const TextureLevel* levels = object->faces[0];
     const GLenum filter = object->params.minFilter;
-    for (int i = 0; i < MaxTextureLevels; ++i) {
+    for (int i = object->params.baseLevel; i < MaxTextureLevels; ++i) {
         if (!levels[i].data) {
             return false;
         }

@@ -46,6 +46,10 @@ static float LodToRho2(float lod) {
 void TextureParamsChanged(GLContext* context, TextureObject* object) {
     object->minLodRho2 = LodToRho2(object->params.minLod);
     object->maxLodRho2 = LodToRho2(object->params.maxLod);
+    if (object->resident &&
+        (FirstLevel(object) != object->firstPlaced || object->params.baseLevel >= object->endPlaced)) {
+        InvalidateTexture(object);  // another part of its levels is needed now
+    }
     MarkDirty(context, DIRTY_TEXTURE);
 }
 

@@ -55,7 +55,7 @@ static void GiveUp(TextureObject* object) {
     ++GivenUpCount;
     object->surfaces = nullptr;
     object->resident = false;
-    object->placedLevels = 0;
+    object->firstPlaced = object->endPlaced = 0;
     RemoveUser(surfaces, 0);
 }
 

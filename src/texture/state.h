@@ -76,13 +76,13 @@ struct TextureObject : NamedObject {
     int32_t dimension;                      // 1, 2, 3, or 6 for a cube map
     TextureLevel* faces[TextureFaceCount];  // MaxTextureLevels each; only the first but for cube maps
     ColorTableRecord palette;
-    TextureSurfaces* surfaces;  // that hold its texels as they are now, or null
-    uint32_t users;             // the contexts whose commands may name them, by their bits
-    uint32_t checkedFrame;      // when it was last made sure of that they are there
-    bool resident;              // it has surfaces
-    int32_t evictedInVain;      // how many others once left texture memory, and it found no room all the same
-    int32_t placedLevels;       // those that its surfaces hold, from the first on
-    uint32_t placements;        // counts the times that it got surfaces: the chip's addresses are new
+    TextureSurfaces* surfaces;       // that hold its texels as they are now, or null
+    uint32_t users;                  // the contexts whose commands may name them, by their bits
+    uint32_t checkedFrame;           // when it was last made sure of that they are there
+    bool resident;                   // it has surfaces
+    int32_t evictedInVain;           // how many others once left texture memory, and it found no room all the same
+    int32_t firstPlaced, endPlaced;  // the levels that its surfaces hold, up to the second
+    uint32_t placements;             // counts the times that it got surfaces: the chip's addresses are new
     float maxLevelF;
     float minLodRho2, maxLodRho2;  // the level range as squared scale factors
     float lodCrossover;

@@ -1,6 +1,7 @@
 // Textures: what other folders call of them.
 #pragma once
 
+#include <algorithm>
 #include <array>
 #include <atomic>
 #include <optional>
@@ -16,9 +17,13 @@ GLenum TextureBaseFormat(const GLContext* context, const TextureObject* object);
 // The border colour as a texel of a base format: red, green, blue and alpha.
 std::array<float, 4> BorderTexel(const TextureObject* object, GLenum baseFormat);
 
+inline const TextureLevel& BaseLevel(const TextureObject* object) {
+    return object->faces[0][std::min(object->params.baseLevel, MaxTextureLevels - 1)];
+}
+
 // Whether its texels are depths that r is compared with.
 inline bool ComparesDepth(const TextureObject* object) {
-    return object->faces[0][0].baseFormat == GL_DEPTH_COMPONENT &&
+    return BaseLevel(object).baseFormat == GL_DEPTH_COMPONENT &&
            object->params.compareMode == GL_COMPARE_R_TO_TEXTURE && object->dimension < 3;
 }
 

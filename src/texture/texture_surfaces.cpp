@@ -14,25 +14,26 @@ constexpr int BusyTries = 10;  // while the display mode changes
 // ---- Form ----------------------------------------------------------------------------------------------------------
 
 bool HasSurfaceForm(const TextureObject* object) {
-    const TextureLevel& first = object->faces[0][0];
+    const int number = FirstLevel(object);
+    const TextureLevel& first = object->faces[0][number];
     if (!first.data || first.border != 0 || !GetHwTextureFormatRecord(first.texelFormatId)) {
         return false;  // the chip knows no borders
     }
     for (int face = 1; face < FaceCount(object); ++face) {
-        if (!FitsFirstLevel(object, face, 0)) {
+        if (!FitsFirstLevel(object, face, number)) {
             return false;
         }
     }
     return true;
 }
 
-// The levels that lie in surfaces. Of a cube map and of a solid texture the chip reads the first alone.
-static int CountLevels(const TextureObject* object) {
-    int count = 1;
-    while (object->dimension <= 2 && count < MaxTextureLevels && FitsFirstLevel(object, 0, count)) {
-        ++count;
+// How many levels lie in surfaces, from the first on. Of a cube map and of a solid texture the chip reads one alone.
+static int CountLevels(const TextureObject* object, int first) {
+    int end = first + 1;
+    while (object->dimension <= 2 && end < MaxTextureLevels && FitsFirstLevel(object, 0, end)) {
+        ++end;
     }
-    return count;
+    return end - first;
 }
 
 // The slices of a solid texture lie one below the other; several rows of a slice share one of the surface.
@@ -47,8 +48,9 @@ static int RowsInOne(const TextureLevel& level) {
 // ---- Creation ------------------------------------------------------------------------------------------------------
 
 static DDSURFACEDESC DescribeSurface(const TextureObject* object) {
-    const TextureLevel& first = object->faces[0][0];
-    const int levels = CountLevels(object), rows = object->dimension == 3 ? RowsInOne(first) : 1;
+    const int number = FirstLevel(object);
+    const TextureLevel& first = object->faces[0][number];
+    const int levels = CountLevels(object, number), rows = object->dimension == 3 ? RowsInOne(first) : 1;
     DDSURFACEDESC description = {.dwSize = sizeof description};
     description.dwFlags = DDSD_CAPS | DDSD_HEIGHT | DDSD_WIDTH | DDSD_PIXELFORMAT;
     const int smallest = BlocksOf(first) ? 4 : 1;
@@ -148,16 +150,17 @@ static IDirectDrawSurface* NextLevel(IDirectDrawSurface* surface) {
 }
 
 bool FillTextureSurfaces(GLContext* context, TextureObject* object, const FaceSurfaces& faces) {
-    const int levels = CountLevels(object);
+    const int first = FirstLevel(object), end = first + CountLevels(object, first);
     for (int face = 0; face < FaceCount(object); ++face) {
         IDirectDrawSurface* surface = faces[face];
-        for (int number = 0; number < levels; ++number) {
-            surface = number == 0 ? surface : NextLevel(surface);
+        for (int number = first; number < end; ++number) {
+            surface = number == first ? surface : NextLevel(surface);
             if (!surface || !FillLevel(context, object, &object->faces[face][number], surface)) {
                 return false;
             }
         }
     }
-    object->placedLevels = levels;
+    object->firstPlaced = first;
+    object->endPlaced = end;
     return true;
 }

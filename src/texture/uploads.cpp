@@ -34,8 +34,9 @@ static bool CopyByEngine(GLContext* context, const TextureObject* object, const 
 
 bool UploadSubImage(GLContext* context, TextureObject* object, int face, int number) {
     const uint32_t placements = object->placements;
-    const bool othersFollow = number == 0 && object->params.generateMipmap;
-    if (!object->resident || othersFollow || number >= object->placedLevels || !PlaceTexture(context, object) ||
+    const bool othersFollow = number == object->params.baseLevel && object->params.generateMipmap;
+    const bool isPlaced = number >= object->firstPlaced && number < object->endPlaced;
+    if (!object->resident || othersFollow || !isPlaced || !PlaceTexture(context, object) ||
         object->placements != placements) {
         return false;
     }

@@ -97,6 +97,29 @@ TEST_P(TextureMemory, HoldsTheLevelsThatFitTogether) {
     EXPECT_EQ(TextureSurfaces().size(), 2u);
 }
 
+// Programs load the smaller levels first, and draw with those until the larger ones come.
+TEST_P(TextureMemory, BeginsWithTheBaseLevel) {
+    glTexParameteri(GL_TEXTURE_2D, GL_TEXTURE_MIN_FILTER, GL_LINEAR_MIPMAP_LINEAR);
+    const auto expectBase = [](int level, size_t surfaces) {
+        glTexParameteri(GL_TEXTURE_2D, GL_TEXTURE_BASE_LEVEL, level);
+        for (GLenum buffer : {GL_BACK, GL_FRONT_AND_BACK}) {  // by the chip, by the processor
+            glDrawBuffer(buffer);
+            EXPECT_EQ(Draw().At(32, 32) >> 16, uint32_t(level));
+        }
+        glDrawBuffer(GL_BACK);
+        EXPECT_EQ(TextureSurfaces().size(), surfaces) << level;
+    };
+    for (int level = 6; level >= 0; --level) {
+        SetImage(64 >> level, 64 >> level, level, level);
+        expectBase(level, size_t(7 - level));
+    }
+    expectBase(3, 7);
+    SetImage(8, 8, 2, 2);  // which no longer belongs to the others
+    expectBase(3, 4);
+    expectBase(2, 1);
+    expectBase(0, 2);
+}
+
 // And they look the same by the processor, which takes them from elsewhere.
 TEST_P(TextureMemory, HoldsTexelsAsTheChipReadsThem) {
     const uint32_t entry = 0x40302010;
