@@ -77,6 +77,16 @@ static bool FrontBufferNeedsDriver(GLContext* context) {
            visible->top != box.y0 - y || visible->right != box.x1 - x || visible->bottom != box.y1 - y;
 }
 
+// The older family moves all depths evenly; the newer one doesn't know the slope of outlines that the driver makes.
+static bool PolygonOffsetNeedsDriver(const GLContext* context) {
+    constexpr uint32_t outlines = EnablePolygonOffsetPoint | EnablePolygonOffsetLine;
+    const PolygonState& polygon = context->state.polygon;
+    const bool filled = polygon.frontMode == GL_FILL;
+    return polygon.offsetFactor != 0 &&
+           (ChipFamily < 2048 ? context->state.enable.bits & (outlines | EnablePolygonOffsetFill)
+                              : !filled && context->state.enable.bits & outlines);
+}
+
 bool NeedSoftwareTnl(GLContext* context) {
     EnableState& enable = context->state.enable;
     const bool program = enable.bits & EnableVertexProgram;
@@ -92,9 +102,9 @@ bool NeedSoftwareTnl(GLContext* context) {
     const bool inParts = FrontBufferNeedsDriver(context);
     const bool litByVertex = context->hw.materialsInside && enable.bits & EnableLighting;
     const bool withoutEdges = context->hw.edgesHidden && state.polygon.frontMode != GL_FILL;
-    return Chosen.disableTnL || litByVertex || withoutEdges || TexturesNeedDriver(context) ||
-           ClipPlanesNeedDriver(context) || state.polygon.frontMode != state.polygon.backMode ||
-           fourComponentVertices || testSuite || IsPattern(context->hw.emulation) ||
-           (ApplicationId == AppAfxWindow && state.line.width > 1) || largePrimitives || program ||
-           state.fog.coordinateSource == GL_FOG_COORDINATE || inParts;
+    return Chosen.disableTnL || litByVertex || withoutEdges || PolygonOffsetNeedsDriver(context) ||
+           TexturesNeedDriver(context) || ClipPlanesNeedDriver(context) ||
+           state.polygon.frontMode != state.polygon.backMode || fourComponentVertices || testSuite ||
+           IsPattern(context->hw.emulation) || (ApplicationId == AppAfxWindow && state.line.width > 1) ||
+           largePrimitives || program || state.fog.coordinateSource == GL_FOG_COORDINATE || inParts;
 }

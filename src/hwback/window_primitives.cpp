@@ -131,42 +131,6 @@ static void DrawStippledTriangle(GLContext* context, Vertex* a, Vertex* b, Verte
 
 // ---- Triangles -----------------------------------------------------------------------------------------------------
 
-namespace {
-
-// Moves the depths of a triangle by the polygon offset for as long as it is drawn.
-class DepthOffset {
-public:
-    DepthOffset(const GLContext* context, uint32_t mode, Vertex* a, Vertex* b, Vertex* c) : corners{a, b, c} {
-        const float offset = HasMode(context, mode) ? Find(context) : 0;
-        for (int i = 0; i < 3; ++i) {
-            depths[i] = corners[i]->window[2];
-            corners[i]->window[2] += offset;
-        }
-    }
-    ~DepthOffset() {
-        for (int i = 0; i < 3; ++i) {
-            corners[i]->window[2] = depths[i];
-        }
-    }
-
-private:
-    float Find(const GLContext* context) const {
-        const PolygonState& polygon = context->state.polygon;
-        const float *a = corners[0]->window, *b = corners[1]->window, *c = corners[2]->window;
-        const float ac[3] = {a[0] - c[0], a[1] - c[1], a[2] - c[2]}, bc[3] = {b[0] - c[0], b[1] - c[1], b[2] - c[2]};
-        const float area = std::fabs(bc[1] * ac[0] - ac[1] * bc[0]);
-        const float slope =
-            std::max(std::fabs(ac[1] * bc[2] - ac[2] * bc[1]), std::fabs(bc[2] * ac[0] - ac[2] * bc[0]));
-        return context->buffers.depth.offsetUnit * polygon.offsetUnits +
-               (area > 0 ? slope / area * polygon.offsetFactor : 0);
-    }
-
-    Vertex* corners[3];
-    float depths[3];
-};
-
-}  // namespace
-
 template <TriangleProc Draw> static void FillTriangle(GLContext* context, Vertex* a, Vertex* b, Vertex* c) {
     const DepthOffset offset(context, RMF_OFFSET_FILL, a, b, c);
     Draw(context, a, b, c);
@@ -178,12 +142,10 @@ template <TriangleProc Draw> static void FillOneTriangle(GLContext* context, Ver
     FillTriangle<Draw>(context, a, b, c);
 }
 static void DrawTriangleEdges(GLContext* context, Vertex* a, Vertex* b, Vertex* c) {
-    const DepthOffset offset(context, RMF_OFFSET_LINE, a, b, c);
     context->device.beginWindowPrim(context, context->hw.primCodes[ClassLines]);
     SwRenderTriangleEdges(context, a, b, c);
 }
 static void DrawTrianglePoints(GLContext* context, Vertex* a, Vertex* b, Vertex* c) {
-    const DepthOffset offset(context, RMF_OFFSET_POINT, a, b, c);
     context->device.beginWindowPrim(context, context->hw.primCodes[ClassPoints]);
     SwRenderTrianglePoints(context, a, b, c);
 }

@@ -1,5 +1,8 @@
 // The way of a triangle to its pixels: which face it shows, whether that is culled, its colours, and what is drawn of
 // it.
+#include <algorithm>
+#include <cmath>
+
 #include "geometry/geometry.h"
 #include "glcore/glcore.h"
 #include "swrast/swrast.h"
@@ -64,7 +67,35 @@ void SwRenderTriangleAnyMode(GLContext* context, Vertex* a, Vertex* b, Vertex* c
 
 void DiscardTriangle(GLContext*, Vertex*, Vertex*, Vertex*) {}
 
+// ---- Polygon offset ------------------------------------------------------------------------------------------------
+
+static float FindDepthOffset(const GLContext* context, const float* a, const float* b, const float* c) {
+    const PolygonState& polygon = context->state.polygon;
+    const float ac[3] = {a[0] - c[0], a[1] - c[1], a[2] - c[2]}, bc[3] = {b[0] - c[0], b[1] - c[1], b[2] - c[2]};
+    const float area = std::fabs(bc[1] * ac[0] - ac[1] * bc[0]);
+    const float slope = std::max(std::fabs(ac[1] * bc[2] - ac[2] * bc[1]), std::fabs(bc[2] * ac[0] - ac[2] * bc[0]));
+    return context->buffers.depth.offsetUnit * polygon.offsetUnits +
+           (area > 0 ? slope / area * polygon.offsetFactor : 0);
+}
+
+DepthOffset::DepthOffset(const GLContext* context, uint32_t mode, Vertex* a, Vertex* b, Vertex* c) : corners{a, b, c} {
+    const float offset = HasMode(context, mode) ? FindDepthOffset(context, a->window, b->window, c->window) : 0;
+    for (int i = 0; i < 3; ++i) {
+        depths[i] = corners[i]->window[2];
+        corners[i]->window[2] += offset;
+    }
+}
+
+DepthOffset::~DepthOffset() {
+    for (int i = 0; i < 3; ++i) {
+        corners[i]->window[2] = depths[i];
+    }
+}
+
+// ---- Edges and corners ---------------------------------------------------------------------------------------------
+
 void SwRenderTriangleEdges(GLContext* context, Vertex* a, Vertex* b, Vertex* c) {
+    const DepthOffset offset(context, RMF_OFFSET_LINE, a, b, c);
     Vertex* const corners[] = {a, b, c, a};
     for (int i = 0; i < 3; ++i) {
         if (corners[i]->flags & VertexEdge) {
@@ -74,6 +105,7 @@ void SwRenderTriangleEdges(GLContext* context, Vertex* a, Vertex* b, Vertex* c) 
 }
 
 void SwRenderTrianglePoints(GLContext* context, Vertex* a, Vertex* b, Vertex* c) {
+    const DepthOffset offset(context, RMF_OFFSET_POINT, a, b, c);
     for (Vertex* corner : {a, b, c}) {
         if (corner->flags & VertexEdge) {
             context->geometry.procs.point(context, corner);

@@ -123,6 +123,18 @@ const struct {
          glEnable(GL_POLYGON_OFFSET_FILL), glPolygonOffset(-1, -4);
          glColor3f(1, 1, 1), glTranslatef(0, 0, 0.01f), Ring(GL_QUADS, 24);
      }},
+    {"hidden lines",
+     [] {
+         glEnable(GL_DEPTH_TEST), glEnable(GL_POLYGON_OFFSET_FILL), glPolygonOffset(1, 1);
+         glRotatef(50, 1, 0, 0), Ring(GL_QUAD_STRIP, 50);
+         glPolygonMode(GL_FRONT_AND_BACK, GL_LINE), glEnable(GL_LIGHTING), Ring(GL_QUAD_STRIP, 50);
+     }},
+    {"lines in front",
+     [] {
+         glEnable(GL_DEPTH_TEST), glRotatef(50, 1, 0, 0), Ring(GL_QUADS, 24);
+         glEnable(GL_POLYGON_OFFSET_LINE), glPolygonOffset(-1, -1);
+         glPolygonMode(GL_FRONT_AND_BACK, GL_LINE), glEnable(GL_LIGHTING), Ring(GL_QUADS, 24);
+     }},
     {"blended", [] { glEnable(GL_BLEND), glBlendFunc(GL_SRC_ALPHA, GL_ONE), Floor(), Ring(GL_TRIANGLES, 60); }},
     {"fog",
      [] {
