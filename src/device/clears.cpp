@@ -118,8 +118,9 @@ static int AlignColorAddress(uint32_t* address, int bytesPerPixel) {
 
 static void WriteClearTargets(GLContext* context, const HwClear& clear, int* xOffset) {
     const RegisterImage& image = context->hw.built;
-    const bool stereo = context->visual.stereoActive;
-    uint32_t format = image[REG_COLORBUF], address = image[REG_COLOR_ADDR], second = image[REG_COLOR_ADDR2];
+    const bool stereo = HasStereoPair(context->visual);
+    uint32_t format = image[REG_COLORBUF], address = image[REG_COLOR_ADDR],
+             second = context->hw.wanted[REG_COLOR_ADDR2];
     if (const BufferRecord* surface = clear.colorSurface) {
         format = (format & ~0xFFFu) | (uint32_t(surface->pitchBytes) / 4 & 0xFFF);
         address = VideoMemoryOffset(context, surface->address) / 2;
@@ -173,15 +174,15 @@ static void WriteClearDepthState(GLContext* context) {
     WriteRegister(context, REG_DEPTH, image[REG_DEPTH]);
     WriteRegister(context, REG_DEPTH_ADDR, image[REG_DEPTH_ADDR]);
     WriteRegister(context, REG_COLOR_MASK, 0);
-    if (context->visual.stereoActive) {
-        WriteRegister(context, REG_DEPTH_ADDR2, image[REG_DEPTH_ADDR2]);
+    if (HasStereoPair(context->visual)) {
+        WriteRegister(context, REG_DEPTH_ADDR2, context->hw.wanted[REG_DEPTH_ADDR2]);
         WriteRegister(context, REG_COLOR_MASK2, 0);
     }
 }
 
 static void WriteClearMask(GLContext* context, uint32_t first, uint32_t second, uint32_t mask) {
     WriteRegister(context, first, mask);
-    if (context->visual.stereoActive) {
+    if (HasStereoPair(context->visual)) {
         WriteRegister(context, second, mask);
     }
 }
@@ -259,7 +260,7 @@ static void BuildHwClearPacket(GLContext* context, const HwClear& clear) {
         (clear.kind & ClearDepthKind ? 0xFFFFFFu : 0u) | (clear.kind & ClearStencilKind ? stencilMask : 0u);
 
     uint32_t enable0 = 0, enable1 = ClearEnable1(context, clear.kind);
-    SetBits(enable1, ENABLE1_STEREO, context->visual.stereoActive);
+    SetBits(enable1, ENABLE1_STEREO, HasStereoPair(context->visual));
     if (clear.kind & ClearColorKind) {
         if (masked && image[REG_COLOR_MASK] == 0xFF000000 && !context->visual.alphaBits) {
             return;

@@ -215,6 +215,30 @@ TEST_F(FlipTest, ShowsBothEyes) {
     EXPECT_EQ(lastShareWords(), (std::array{0u, 0u}));
 }
 
+// Values of stencil share the words of depth; each eye has its own, or its own rows.
+TEST_F(FlipTest, ClearsStencilForBothEyes) {
+    WindowOptions options = WholeScreen;
+    options.className = "UnrealTournament";
+    for (const auto& [mode, images] : {std::pair(1, 2), {4, 1}}) {
+        Sim::SetDriverValue("StereoMode", mode);
+        {
+            TestWindow window(options);
+            glEnable(GL_STENCIL_TEST);
+            glStencilFunc(GL_EQUAL, 1, 0xFF);
+            for (const int stencil : {1, 0}) {
+                glClearStencil(stencil);
+                Draw(window, 1, 0);
+                Draw(window, 1, 0);
+                glColor3f(0, 1, 0);
+                glRectf(-1, -1, 1, 1);
+                glFinish();
+                EXPECT_EQ(CountImages(0x00FF00), stencil * images);
+            }
+        }
+        Sim::UnloadDriver();
+    }
+}
+
 // The on-screen display asks through the words that every submission brings back.
 TEST_F(FlipTest, SwitchesTheSecondEyeOffAndOn) {
     constexpr uint32_t toggle = 1, ownsScreen = 4, stereoShown = 1 << 5;
