@@ -136,21 +136,17 @@ static void WaitForEngine(GLContext* context) {
 }
 
 // Where the context may write up to: a configured block, or the memory without a reserve for one primitive.
-static void SetWriteRange(GLContext* context, void* start, uint32_t chipAddress, uint32_t reserve) {
+static void SetWriteRange(GLContext* context, void* start, uint32_t chipAddress) {
+    constexpr uint32_t reserve = 0x4000;
     AgpCommandBuffer& agp = context->device.agp;
-    uint32_t bytes = (1u << Config.vtxBufBlkShift) - reserve;
-    if (context->device.vertexBlockMode) {
-        bytes = std::min(bytes, Config.vertexBlockSize);
-    }
+    const uint32_t bytes = (1u << Config.vtxBufBlkShift) - reserve;
     agp.cursor = static_cast<uint32_t*>(start);
-    agp.limit = agp.cursor + bytes / 4;
-    agp.end = agp.cursor + ((1u << Config.vtxBufBlkShift) - reserve) / 4;
+    agp.end = agp.cursor + bytes / 4;
+    agp.limit = context->device.vertexBlockMode ? agp.cursor + std::min(bytes, Config.vertexBlockSize) / 4 : agp.end;
     agp.toChipAddress = chipAddress - AddressWord(start);
     agp.stagingCursor = agp.stagingStart;
     agp.slotHeld = true;
 }
-
-constexpr uint32_t SlotReserve = 0x4000;
 
 // Threads may hold every slot for long, without submitting it. Then a context writes to memory of its own.
 static bool UseOwnMemory(GLContext* context) {
@@ -163,7 +159,7 @@ static bool UseOwnMemory(GLContext* context) {
         return false;
     }
     agp.slot = None;
-    SetWriteRange(context, agp.own.address, agp.own.chipAddress, SlotReserve);
+    SetWriteRange(context, agp.own.address, agp.own.chipAddress);
     return true;
 }
 
@@ -171,7 +167,7 @@ void AcquireAgpBufferSlot(GLContext* context) {
     AgpCommandBuffer& agp = context->device.agp;
     if (agp.systemMemory) {  // the display driver copies it at each submission: there is no ring to keep
         agp.slot = None;
-        return SetWriteRange(context, agp.base, AddressWord(agp.base), 0x10000);
+        return SetWriteRange(context, agp.base, AddressWord(agp.base));
     }
     const DWORD start = GetTickCount();
     while (!TakeFreeSlot(context)) {
@@ -182,7 +178,7 @@ void AcquireAgpBufferSlot(GLContext* context) {
         Sleep(1);  // other threads have to submit theirs
     }
     const uint32_t offset = uint32_t(agp.slot) << Config.vtxBufBlkShift;
-    SetWriteRange(context, agp.base + offset / 4, context->device.shared->chipAddress + offset, SlotReserve);
+    SetWriteRange(context, agp.base + offset / 4, context->device.shared->chipAddress + offset);
 }
 
 // ---- Submission ----------------------------------------------------------------------------------------------------

@@ -86,6 +86,13 @@ struct HwClear {
     const BufferRecord* colorSurface;  // null when no colour is cleared
 };
 
+// Since the last submission others may have pointed the engine at buffers of theirs.
+static void TellOwnBuffers(GLContext* context) {
+    if (context->device.fullStateRequest) {
+        EmitFullHwState(context);
+    }
+}
+
 static uint32_t ClearEnable1(const GLContext* context, uint32_t kind) {
     if (ChipFamily != 2048) {
         return 0x00592140;
@@ -273,6 +280,7 @@ static void BuildHwClearPacket(GLContext* context, const HwClear& clear) {
     }
 
     PrepareOperation(context);
+    TellOwnBuffers(context);
     if (ChipFamily == 2048) {
         WriteRegister(context, REG_BUFCTL2, image[REG_BUFCTL2]);
         WriteRegister(context, REG_BUFCTL, image[REG_BUFCTL] | BUFCTL_POLYGON_MODE);
@@ -399,13 +407,6 @@ static uint32_t CoarseDepth(const GLContext* context, double depth, uint32_t sto
     return context->buffers.depth.words == DepthWords::Integer16
                ? stored << 16
                : Truncate<uint32_t>(depth * 4294967296.0) & 0xFFFF0000;
-}
-
-// Since the last submission others may have pointed the engine at buffers of theirs.
-static void TellOwnBuffers(GLContext* context) {
-    if (context->device.fullStateRequest) {
-        EmitFullHwState(context);
-    }
 }
 
 // Resets the whole coarse depth buffer, through registers alone.

@@ -188,13 +188,11 @@ static bool SetupBufferMode(GLContext* context) {
     if (!MapSharedBuffer(device.shared)) {
         return false;
     }
-    agp.base = agp.cursor = MappedBuffer.address;
-    agp.limit = agp.base + (SlotBytes() - 0x4000) / 4;
+    agp.base = MappedBuffer.address;
     agp.stagingAllocation = calloc(1, SlotBytes() + 32);
     if (ReadsVerticesFromSystemMemory()) {
         agp.systemMemory = calloc(1, SlotBytes() + 32);
-        agp.base = agp.cursor = AlignTo16(agp.systemMemory);
-        agp.limit = agp.base + (SlotBytes() - 0x10000) / 4;
+        agp.base = AlignTo16(agp.systemMemory);
     }
     if (!agp.stagingAllocation || (ReadsVerticesFromSystemMemory() && !agp.systemMemory)) {
         FreeAgpBuffers(agp);

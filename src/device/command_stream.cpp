@@ -45,10 +45,21 @@ static void RunEndSequences(GLContext* context, bool immediate) {
     }
 }
 
+// There may be no room for another primitive.
+static bool IsNearlyFull(const DeviceState& device) {
+    const AgpCommandBuffer& agp = device.agp;
+    return device.queue.cursor > device.queue.limit || (agp.slotHeld && agp.cursor > agp.limit);
+}
+
+// Whoever opens a primitive without its state has made room, and sent a state of its own that would be lost.
+static bool MustFlushBefore(const DeviceState& device, uint32_t code) {
+    return code != PrimNone && IsNearlyFull(device);
+}
+
 static void OpenInlinePacket(GLContext* context, uint32_t code, EndPrimProc end) {
     DeviceState& device = context->device;
     CommandQueue& queue = device.queue;
-    if (queue.cursor > queue.limit) {
+    if (MustFlushBefore(device, code)) {
         FlushCommandBuffer(context);
     }
     EmitDirtyHwState(context, code);
@@ -199,9 +210,8 @@ static void ReserveBlock(GLContext* context, uint32_t setupBits) {
 
 static void OpenAgpPacket(GLContext* context, uint32_t code, EndPrimProc end) {
     DeviceState& device = context->device;
-    CommandQueue& queue = device.queue;
     AgpCommandBuffer& agp = device.agp;
-    if (queue.cursor > queue.limit || (agp.slotHeld && agp.cursor > agp.limit)) {
+    if (MustFlushBefore(device, code)) {
         FlushCommandBuffer(context);
     } else if (device.openState && (agp.reservedBlock != nullptr) != device.vertexBlockMode) {
         ClosePrimitive(context);  // vertices with indices and without don't mix
@@ -344,7 +354,7 @@ void ClosePrimitive(GLContext* context) {
 
 void PrepareOperation(GLContext* context) {
     ClosePrimitive(context);
-    if (context->device.queue.cursor > context->device.queue.limit) {
+    if (IsNearlyFull(context->device)) {
         FlushCommandBuffer(context);
     }
 }

@@ -279,4 +279,33 @@ TEST(Clear, ManyInARowNeedNoPrimitive) {
     EXPECT_EQ(window.ScreenPixel(9, 9), 0x00FF00u);
 }
 
+struct ClearCase {
+    const char* name;
+    int chip;
+    DWORD commandMode, slotShift;
+};
+class MaskedClears : public testing::TestWithParam<ClearCase> {};
+
+// They are triangles, which some chips find among the vertices of the primitives around them.
+TEST_P(MaskedClears, FindRoomAmongPrimitives) {
+    Sim::SetChip(GetParam().chip, 0x80);
+    Sim::SetDriverValue("GL_Command_Mode", GetParam().commandMode);
+    Sim::SetDriverValue("VtxBufBlkShift", GetParam().slotShift);
+    TestWindow window({.client = {0, 0, 16, 16}});
+    for (int i = 0; i < 6000; ++i) {
+        glColor3f(1, 1, 0);
+        glRectf(-1, -1, 1, 1);
+        glColorMask(GL_TRUE, GL_FALSE, GL_TRUE, GL_TRUE);
+        glClear(GL_COLOR_BUFFER_BIT);
+        glColorMask(GL_TRUE, GL_TRUE, GL_TRUE, GL_TRUE);
+    }
+    SwapBuffers(window.dc);
+    EXPECT_EQ(window.ScreenPixel(9, 9), 0x00FF00u);
+}
+
+INSTANTIATE_TEST_SUITE_P(Memory, MaskedClears,
+                         testing::Values(ClearCase{"Slot", 16, 2, 16}, ClearCase{"Packets", 17, 1, 18},
+                                         ClearCase{"System", 17, 2, 18}, ClearCase{"SmallestSystem", 18, 2, 16}),
+                         [](const auto& info) { return std::string(info.param.name); });
+
 }  // namespace
