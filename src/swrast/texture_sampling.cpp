@@ -104,9 +104,9 @@ void SampleLevel(const TextureObject* object, LevelSampler sample, int number, c
 // The level nearest to a level of detail.
 void FilterOneLevel(const TextureObject* object, LevelSampler sample, TexelBytes* texel, float lambda,
                     const Place& at) {
-    const int base = object->params.baseLevel, last = int(object->maxLevelF);
-    const int level = !(lambda > 0.5f) ? base : int(std::ceil(std::min(float(base) + lambda, 64.0f) + 0.5f)) - 1;
-    SampleLevel(object, sample, std::min(level, last), at, texel);
+    const int base = object->params.baseLevel;
+    const float place = std::min(float(base) + lambda, object->maxLevelF);
+    SampleLevel(object, sample, lambda > 0.5f ? int(std::ceil(place + 0.5f)) - 1 : base, at, texel);
 }
 
 void FilterTwoLevels(const TextureObject* object, LevelSampler sample, TexelBytes* texel, float lambda,

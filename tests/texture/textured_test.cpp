@@ -129,6 +129,10 @@ TEST_P(Textured, TakesTheLevelThatFits) {
     EXPECT_EQ(Draw(100).At(32, 32), White);
     glTexParameteri(GL_TEXTURE_2D, GL_TEXTURE_MIN_FILTER, GL_LINEAR);
     EXPECT_EQ(Draw(32).At(32, 32), Red);
+    glDrawBuffer(GL_FRONT_AND_BACK);  // by the processor
+    glTexParameteri(GL_TEXTURE_2D, GL_TEXTURE_MIN_FILTER, GL_NEAREST_MIPMAP_NEAREST);
+    glTexParameterf(GL_TEXTURE_2D, GL_TEXTURE_MAX_LOD, 1.8f);
+    EXPECT_EQ(Draw(100).At(32, 32), Blue);
 }
 
 // Two textures that a name each holds, on two units.
