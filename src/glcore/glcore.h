@@ -70,6 +70,15 @@ inline bool ProgramSizesPoints(const GLContext* context) {
     constexpr uint32_t both = EnableVertexProgram | EnableProgramPointSize;
     return (context->state.enable.bits & both) == both;
 }
+// Whether points get smaller with their distance.
+inline bool DistanceSizesPoints(const GLContext* context) {
+    const float* factors = context->state.point.attenuation;
+    return factors[0] != 1 || factors[1] != 0 || factors[2] != 0;
+}
+// Whether points of the state's size may cover more than a pixel.
+inline bool HasLargePoints(const GLContext* context) {
+    return context->state.point.integerSize != 1 || DistanceSizesPoints(context);
+}
 
 // The colour buffers that glDrawBuffer names, as BufferMask.
 inline uint32_t DrawnBuffers(const GLContext* context) {

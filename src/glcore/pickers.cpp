@@ -110,10 +110,7 @@ static PointProc FindPointProc(const GLContext* context) {
     if (context->renderMode == GL_SELECT) {
         return SelectPoint;
     }
-    if (ProgramSizesPoints(context)) {
-        return SwRenderPointAntialiasedVertexSize;
-    }
-    if (context->state.enable.bits & EnablePointSmooth) {
+    if (ProgramSizesPoints(context) || context->state.enable.bits & EnablePointSmooth) {
         return SwRenderPointAntialiased;
     }
     const bool fog = FindFogMethod(context) != FogMethod::None;

@@ -22,8 +22,7 @@ static Emulation NeededBy(const GLContext* context, PrimClass primClass) {
     const uint32_t enables = state.enable.bits;
     switch (primClass) {
         case ClassPoints:
-            return enables & EnablePointSmooth && state.point.integerSize != 1 &&
-                           (ChipFamily < 2048 || Chosen.disableTnL)
+            return enables & EnablePointSmooth && HasLargePoints(context) && (ChipFamily < 2048 || Chosen.disableTnL)
                        ? Emulation::SmoothPoints
                        : Emulation::None;
         case ClassLines:

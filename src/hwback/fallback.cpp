@@ -78,13 +78,13 @@ void ChooseHwPrimFallback(GLContext* context) {
         hw.fallback[PrimLines] = true;
     }
     const PolygonState& polygon = context->state.polygon;
-    const bool discs = context->state.enable.bits & EnablePointSmooth && context->state.point.integerSize != 1;
+    const bool discs = context->state.enable.bits & EnablePointSmooth && HasLargePoints(context);
     if (hw.softwareTnl && discs && hw.emulation != Emulation::SmoothPoints) {
         hw.fallback[PrimPoints] = true;
     }
     FallBackForStipples(context);
     if (hw.fallback[PrimTriangles]) {  // of which the chip makes what is larger than a pixel
-        hw.fallback[PrimPoints] |= uint8_t(context->state.point.integerSize != 1);
+        hw.fallback[PrimPoints] |= uint8_t(HasLargePoints(context));
         hw.fallback[PrimLines] |= uint8_t(context->state.line.integerWidth != 1);
     }
     if ((polygon.frontMode != GL_FILL || polygon.backMode != GL_FILL) &&

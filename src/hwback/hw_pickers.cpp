@@ -66,12 +66,11 @@ static void BuildPointParams(GLContext* context) {
     HwState& hw = context->hw;
     const PointState& point = context->state.point;
     const uint32_t sizes[3] = {FloatBits(point.size), FloatBits(point.sizeMin), FloatBits(point.sizeMax)};
-    const bool attenuated = point.attenuation[0] != 1 || point.attenuation[1] != 0 || point.attenuation[2] != 0;
     for (uint32_t i = 0; i < 3; ++i) {
         SetRegister(context, REG_POINT_PARAM + i * 4, sizes[i], REG_DIRTY_POINT_PARAM);
         SetRegister(context, REG_POINT_PARAM3 + i * 4, FloatBits(point.attenuation[i]), REG_DIRTY_POINT_PARAM);
     }
-    SetBits(hw.built[REG_TNL_CTL2048], TNL_CTL2048_POINT_ATTENUATION, attenuated);
+    SetBits(hw.built[REG_TNL_CTL2048], TNL_CTL2048_POINT_ATTENUATION, DistanceSizesPoints(context));
     SetBits(hw.built[REG_ENABLE1], ENABLE1_ROUND_POINTS, context->state.enable.bits & EnablePointSmooth);
 }
 

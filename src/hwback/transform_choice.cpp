@@ -98,7 +98,7 @@ bool NeedSoftwareTnl(GLContext* context) {
     const bool fourComponentVertices =
         vertices.pointer && vertices.size == 4 && !(context->appPatchFlags & PatchFourComponentVertices);
     const bool testSuite = context->applicationId == AppConformTest && (enable.map1 || enable.map2);
-    const bool largePrimitives = state.line.integerWidth != 1 || (ChipFamily < 2048 && state.point.integerSize != 1);
+    const bool largePrimitives = state.line.integerWidth != 1 || (ChipFamily < 2048 && HasLargePoints(context));
     const bool inParts = FrontBufferNeedsDriver(context);
     const bool litByVertex = context->hw.materialsInside && enable.bits & EnableLighting;
     const bool withoutEdges = context->hw.edgesHidden && state.polygon.frontMode != GL_FILL;

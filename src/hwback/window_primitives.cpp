@@ -68,10 +68,7 @@ static void DrawSquare(GLContext* context, Vertex* a, float size) {
 }
 
 static void DrawLargePoint(GLContext* context, Vertex* a) {
-    DrawSquare(context, a, float(context->state.point.integerSize));
-}
-static void DrawPointOfProgram(GLContext* context, Vertex* a) {
-    DrawSquare(context, a, a->pointSize);
+    DrawSquare(context, a, FindPointSize(context, a, float(context->state.point.integerSize)));
 }
 
 static void DrawWideLine(GLContext* context, Vertex* a, Vertex* b) {
@@ -99,7 +96,7 @@ static void SetCoords(Vertex* vertex, float s, float t) {
 
 static void DrawSmoothPoint(GLContext* context, Vertex* a) {
     constexpr float corners[4][2] = {{0, 0}, {1, 0}, {1, 1}, {0, 1}};
-    const float size = ProgramSizesPoints(context) ? a->pointSize : float(context->state.point.integerSize);
+    const float size = FindPointSize(context, a, float(context->state.point.integerSize));
     Vertex quad[4];
     for (int i = 0; i < 4; ++i) {
         const float* corner = corners[i];
@@ -153,11 +150,11 @@ static void DrawTrianglePoints(GLContext* context, Vertex* a, Vertex* b, Vertex*
 // ---- Choice --------------------------------------------------------------------------------------------------------
 
 PointProc ChooseWindowPoint(GLContext* context) {
-    const bool smooth = context->hw.emulation == Emulation::SmoothPoints, byProgram = ProgramSizesPoints(context);
-    const bool large = smooth || byProgram || (ChipFamily < 2048 && context->state.point.integerSize != 1);
+    const bool smooth = context->hw.emulation == Emulation::SmoothPoints;
+    const bool large = smooth || ProgramSizesPoints(context) || (ChipFamily < 2048 && HasLargePoints(context));
     context->hw.primCodes[ClassPoints] = large ? PrimTriangles : PrimPoints;
     context->raster.procs.trianglePoints = DrawTrianglePoints;
-    return smooth ? DrawSmoothPoint : byProgram ? DrawPointOfProgram : large ? DrawLargePoint : DrawPoint;
+    return smooth ? DrawSmoothPoint : large ? DrawLargePoint : DrawPoint;
 }
 
 LineProc ChooseWindowLine(GLContext* context) {

@@ -3,6 +3,19 @@
 #include "swrast/corners.h"
 #include "swrast/swrast.h"
 
+float FindPointSize(const GLContext* context, const Vertex* vertex, float common) {
+    if (ProgramSizesPoints(context)) {
+        return vertex->pointSize;
+    }
+    if (!DistanceSizesPoints(context)) {
+        return common;
+    }
+    const PointState& point = context->state.point;
+    const float distance = vertex->clip[3], *factors = point.attenuation;
+    const float size = point.size / std::sqrt(factors[0] + distance * (factors[1] + distance * factors[2]));
+    return std::min(std::max(point.sizeMin, size), point.sizeMax);
+}
+
 static inline void ColorPoint(GLContext* context, const Vertex* vertex, bool textured, bool fogged, float out[4]) {
     BufferColor(context, vertex->colors, out);
     if (textured) {
@@ -39,7 +52,8 @@ template <bool Textured, bool Fogged> static void RenderPoint(GLContext* context
     }
     Fragment fragment = {.z = ClampDepth(Truncate<int64_t>(center.z))};
     ColorPoint(context, vertex, Textured, Fogged, fragment.color);
-    const int size = context->state.point.integerSize;
+    const float exactSize = FindPointSize(context, vertex, float(context->state.point.integerSize));
+    const int size = std::max(Truncate<int>(exactSize + 0.5f), 1);
     const float toMiddle = size % 2 == 0 ? 0.5f : 0;  // an even square stands on a corner between pixels
     const double x = std::floor(center.x + toMiddle) - size / 2, y = std::floor(center.y + toMiddle) - size / 2;
     ForVisiblePixels(context, x, y, x + size, y + size, [&](int column, int row) {
@@ -84,7 +98,7 @@ void CoverFragment(const GLContext* context, float color[4], float coverage) {
     }
 }
 
-static void RenderDisc(GLContext* context, const Vertex* vertex, float size) {
+void SwRenderPointAntialiased(GLContext* context, Vertex* vertex) {
     Corner center;
     if (!PlaceCorner(context, vertex, center)) {
         return;
@@ -93,7 +107,8 @@ static void RenderDisc(GLContext* context, const Vertex* vertex, float size) {
     const bool fogged = FindFogMethod(context) != FogMethod::None;
     ColorPoint(context, vertex, HasMode(context, RMF_TEXTURE), fogged, whole.color);
     // At whole coordinates it lies in the middle of a pixel, not between four.
-    const float radius = size * 0.5f, x = center.x - 0.5f, y = center.y - 0.5f;
+    const float radius = FindPointSize(context, vertex, context->state.point.quantizedSize) * 0.5f;
+    const float x = center.x - 0.5f, y = center.y - 0.5f;
     ForVisiblePixels(context, std::floor(x - radius), std::floor(y - radius), std::floor(x + radius) + 1,
                      std::floor(y + radius) + 1, [&](int column, int row) {
                          const float coverage =
@@ -106,12 +121,4 @@ static void RenderDisc(GLContext* context, const Vertex* vertex, float size) {
                              context->raster.procs.storeFragment(context->buffers.draw, &fragment);
                          }
                      });
-}
-
-void SwRenderPointAntialiased(GLContext* context, Vertex* vertex) {
-    RenderDisc(context, vertex, context->state.point.quantizedSize);
-}
-
-void SwRenderPointAntialiasedVertexSize(GLContext* context, Vertex* vertex) {
-    RenderDisc(context, vertex, vertex->pointSize);
 }

@@ -10,7 +10,8 @@ void SwRenderPointTex(GLContext*, Vertex*);
 void SwRenderPointFog(GLContext*, Vertex*);
 void SwRenderPointTexFog(GLContext*, Vertex*);
 void SwRenderPointAntialiased(GLContext*, Vertex*);
-void SwRenderPointAntialiasedVertexSize(GLContext*, Vertex*);  // as the vertex program says
+// The size that a point has from its program or by its distance, or else shares with all.
+float FindPointSize(const GLContext*, const Vertex*, float common);
 
 void SwRenderLine(GLContext*, Vertex*, Vertex*);
 void SwRenderLineAntialiased(GLContext*, Vertex*, Vertex*);

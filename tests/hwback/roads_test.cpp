@@ -102,6 +102,13 @@ const struct {
     {"lines", [] { Ring(GL_LINES, 50); }},
     {"loop", [] { Ring(GL_LINE_LOOP, 75); }},
     {"points", [] { Ring(GL_POINTS, 75); }},
+    {"points that get smaller",
+     [] {
+         const float attenuation[] = {0, 0, 0.5f};
+         ExtensionProc<PFNGLPOINTPARAMETERFVARBPROC>("glPointParameterfvARB")(GL_POINT_DISTANCE_ATTENUATION_ARB,
+                                                                              attenuation);
+         glPointSize(12), Ring(GL_POINTS, 30);
+     }},
     {"flat", [] { glShadeModel(GL_FLAT), Ring(GL_QUAD_STRIP, 80); }},
     {"lit", [] { Light(), Ring(GL_TRIANGLE_STRIP, 60); }},
     {"lit, flat", [] { Light(), glShadeModel(GL_FLAT), Ring(GL_QUADS, 60); }},

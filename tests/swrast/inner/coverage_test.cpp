@@ -34,7 +34,7 @@ protected:
         context->visual.rgba = true;
         context->limits.subpixelBits = 3;
         context->state.line = {.quantizedWidth = 1, .integerWidth = 1, .stipplePattern = 0xFFFF, .stippleRepeat = 1};
-        context->state.point = {.quantizedSize = 1, .integerSize = 1};
+        context->state.point = {.quantizedSize = 1, .integerSize = 1, .attenuation = {1, 0, 0}};
 
         context->raster.span.fragmentColors = colors;
         context->raster.span.maskWords = mask;
@@ -313,7 +313,8 @@ TEST_F(Coverage, NothingComesOfPlacesNowhere) {
         }
     }
     EXPECT_EQ(drawn, Pixels());
-    context->state.point = {.quantizedSize = 1e9f, .integerSize = 1 << 30};
+    context->state.point.quantizedSize = 1e9f;
+    context->state.point.integerSize = 1 << 30;
     SwRenderPointAntialiased(context.get(), At(0, {5, 5}));
     SwRenderPointPlain(context.get(), At(0, {5, 5}));
     EXPECT_EQ(drawn.size(), 2u * Size * Size);
