@@ -39,9 +39,7 @@ static void SetLimits(GLContext* context) {
         .clipPlanes = MaxClipPlanes,
         .viewportWidth = 2048,
         .viewportHeight = 2048,
-        .textureSize = 2048,
-        .texture3DSize = 2048,
-        .cubeMapSize = 2048,
+        .textureSize = 1 << (MaxTextureLevels - 1),
         .textureLevels = MaxTextureLevels,
         .textureUnits = CountTextureUnits(),
         .lodBias = 2,
@@ -60,11 +58,6 @@ static void SetLimits(GLContext* context) {
         .textureStackDepth = 10,
         .colorStackDepth = 10,
         .programStackDepth = 1,
-        .convolutionWidth1D = 11,
-        .convolutionWidth = 11,
-        .convolutionHeight = 11,
-        .separableWidth = 11,
-        .separableHeight = 11,
     };
     context->window.originX = context->window.originY = 6144;
     std::fill_n(context->colorScales.scale, 4, 255.0f);

@@ -61,7 +61,7 @@ void APIENTRY ExecSelectTextureCoordSetSGIS(GLenum texture) {
 }
 
 // ---- Point parameters ----------------------------------------------------------------------------------------------
-// Stored as given; a name that isn't one is ignored.
+// Stored as given; a name that isn't one is ignored, and so is the threshold, as no point fades.
 
 void APIENTRY ExecPointParameterfvARB(GLenum pname, const GLfloat* params) {
     GLContext* context = GetContextOutsideBegin();
@@ -72,7 +72,6 @@ void APIENTRY ExecPointParameterfvARB(GLenum pname, const GLfloat* params) {
     switch (pname) {
         case GL_POINT_SIZE_MIN: point.sizeMin = params[0]; break;
         case GL_POINT_SIZE_MAX: point.sizeMax = params[0]; break;
-        case GL_POINT_FADE_THRESHOLD_SIZE: point.fadeThreshold = params[0]; break;
         case GL_POINT_DISTANCE_ATTENUATION: memcpy(point.attenuation, params, sizeof point.attenuation); break;
         default: return;
     }

@@ -187,7 +187,6 @@ static void InitScales(GLContext* context) {
     }
     FollowColorFormat(context);
     scales.inverseDepthScale = 1 / scales.depthScale;
-    scales.depthToBuffer = float(context->buffers.depth.zMax) / scales.depthScale;
     context->window.epsilon = FloatStepAt(context->window.originXF);
 }
 

@@ -263,9 +263,7 @@ template <class T> static void SetFog(GLenum pname, const T* params) {
         case GL_FOG_END: fog.end = float(params[0]); break;
         case GL_FOG_INDEX: {
             const uint32_t mask = uint32_t((uint64_t(1) << context->visual.indexBits) - 1);
-            const uint32_t index = uint32_t(Truncate<GLint>(params[0])) & mask;
-            fog.index = float(index);
-            fog.byteIndex = uint8_t(index);
+            fog.index = float(uint32_t(Truncate<GLint>(params[0])) & mask);
             break;
         }
         case GL_FOG_COLOR: {

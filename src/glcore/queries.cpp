@@ -330,9 +330,9 @@ static bool GetLimit(const GLContext* context, GLenum name, QueryResult& result)
     switch (name) {
         case GL_MAX_LIGHTS: return result.Int(limits.lights);
         case GL_MAX_CLIP_PLANES: return result.Int(limits.clipPlanes);
-        case GL_MAX_TEXTURE_SIZE: return result.Int(limits.textureSize);
-        case GL_MAX_3D_TEXTURE_SIZE: return result.Int(limits.texture3DSize);
-        case GL_MAX_CUBE_MAP_TEXTURE_SIZE: return result.Int(limits.cubeMapSize);
+        case GL_MAX_TEXTURE_SIZE:
+        case GL_MAX_3D_TEXTURE_SIZE:
+        case GL_MAX_CUBE_MAP_TEXTURE_SIZE: return result.Int(limits.textureSize);
         case GL_MAX_TEXTURE_UNITS: return result.Int(limits.textureUnits);
         case GL_MAX_TEXTURE_LOD_BIAS: return result.Float(limits.lodBias);
         case GL_MAX_EVAL_ORDER: return result.Int(limits.evalOrder);
@@ -358,13 +358,8 @@ static bool GetLimit(const GLContext* context, GLenum name, QueryResult& result)
             const int32_t size[2] = {limits.viewportWidth, limits.viewportHeight};
             return result.Ints(size, 2);
         }
-        case GL_NUM_COMPRESSED_TEXTURE_FORMATS: return result.Int(limits.compressedFormatCount);
-        case GL_COMPRESSED_TEXTURE_FORMATS:
-            if (limits.compressedFormatCount == 0) {
-                return false;
-            }
-            return result.Ints(reinterpret_cast<const int32_t*>(limits.compressedFormats),
-                               limits.compressedFormatCount);
+        case GL_NUM_COMPRESSED_TEXTURE_FORMATS:
+            return result.Int(0);  // and so GL_COMPRESSED_TEXTURE_FORMATS is unknown
         default: return false;
     }
 }

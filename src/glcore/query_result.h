@@ -2,7 +2,6 @@
 #pragma once
 
 #include <algorithm>
-#include <iterator>
 
 #include "glcore/glcore.h"
 
@@ -39,7 +38,7 @@ public:
     }
     bool Ints(const int32_t* values, int newCount) {
         kind = IntValues;
-        count = std::min<int>(newCount, std::size(ints));
+        count = newCount;
         std::copy_n(values, count, ints);
         return true;
     }
@@ -92,7 +91,7 @@ private:
     int count = 0;
     union {
         double reals[16];
-        int32_t ints[100];
+        int32_t ints[4];
     };
 };
 

@@ -64,7 +64,7 @@ struct CurrentAttribs {
 struct PointState {
     float size, quantizedSize;
     int32_t integerSize;
-    float sizeMin, sizeMax, fadeThreshold;
+    float sizeMin, sizeMax;
     float attenuation[3];
 };
 
@@ -120,7 +120,7 @@ struct FogState {
     float density, start, end, linearScale;
     float index;
     float bufferColor[3];  // in the range of the colour buffer's channels
-    uint8_t byteColor[3], byteIndex;
+    uint8_t byteColor[3];
 };
 
 struct DepthState {
@@ -266,7 +266,6 @@ enum DirtyGroup : uint32_t {
     DIRTY_POINT = 0x8,
     DIRTY_PIXEL = 0x10,
     DIRTY_LIGHTING = 0x20,
-    DIRTY_POLYGON_STIPPLE = 0x40,
     DIRTY_DEPTH = 0x80,
     DIRTY_SCISSOR = 0x100,
     DIRTY_ARRAYS = 0x200,
@@ -339,7 +338,7 @@ struct ContextProcs {
 struct ImplementationLimits {
     int32_t lights, clipPlanes;
     int32_t viewportWidth, viewportHeight;
-    int32_t textureSize, texture3DSize, cubeMapSize, textureLevels;
+    int32_t textureSize, textureLevels;
     int32_t textureUnits;  // reported; a context always has MaxTextureUnits records
     float lodBias;
     int32_t subpixelBits;
@@ -348,9 +347,6 @@ struct ImplementationLimits {
     int32_t evalOrder, pixelMapTable;
     int32_t attribStackDepth, clientAttribStackDepth, nameStackDepth;
     int32_t modelViewStackDepth, projectionStackDepth, textureStackDepth, colorStackDepth, programStackDepth;
-    int32_t convolutionWidth1D, convolutionWidth, convolutionHeight, separableWidth, separableHeight;
-    int32_t compressedFormatCount;
-    GLenum compressedFormats[100];
 };
 
 // Window coordinates carry a bias, so that all on the screen are positive floats of one magnitude.
@@ -371,7 +367,7 @@ struct WindowTransform {
 struct ColorScales {
     float scale[4], inverse[4];
     float toBuffer[4];  // channel maximum / scale
-    float depthScale, inverseDepthScale, depthToBuffer;
+    float depthScale, inverseDepthScale;
 };
 
 struct CullVertexState {

@@ -244,8 +244,6 @@ GLboolean APIENTRY ExecIsTexture(GLuint texture) {
 
 bool InitTextureState(GLContext* context) {
     TextureObjects& textures = context->textures;
-    ImplementationLimits& limits = context->limits;
-    limits.textureSize = limits.texture3DSize = limits.cubeMapSize = 1 << (limits.textureLevels - 1);
     if (!textures.names) {
         textures.names = CreateNameTable(context);
     }
