@@ -1,9 +1,10 @@
-// Bitmaps drawn by the processor.
+// glBitmap, and bitmaps drawn by the processor.
 #include <algorithm>
 
 #include "device/device.h"
 #include "geometry/geometry.h"
 #include "glcore/glcore.h"
+#include "icd/entries.h"
 #include "pixel/pixel.h"
 #include "texture/texture.h"
 
@@ -76,7 +77,8 @@ void MoveRasterPosition(GLContext* context, float x, float y) {
     raster.window[1] += context->window.yInverted ? -y : y;
 }
 
-void RenderBitmap(GLContext* context, const BitmapParams& params, const GLubyte* bitmap) {
+// Draws a bitmap of the application's memory, and moves the raster position.
+static void RenderBitmap(GLContext* context, const BitmapParams& params, const GLubyte* bitmap) {
     GLubyte letter[512];  // text allocates nothing
     const uint64_t size = (uint64_t(params.width) + 7) / 8 * uint64_t(params.height);
     if (bitmap && size && size <= sizeof letter) {
@@ -86,4 +88,17 @@ void RenderBitmap(GLContext* context, const BitmapParams& params, const GLubyte*
     void* bits = UnpackClientImage(context, params.width, params.height, 1, GL_COLOR_INDEX, GL_BITMAP, bitmap);
     context->pixel.procs.bitmap(context, params, static_cast<const GLubyte*>(bits));
     context->allocator.release(context, bits);
+}
+
+void APIENTRY ExecBitmap(GLsizei width, GLsizei height, GLfloat xOrigin, GLfloat yOrigin, GLfloat xMove, GLfloat yMove,
+                         const GLubyte* bitmap) {
+    GLContext* context = GetContextOutsideBegin();
+    if (!context) {
+        return;
+    }
+    ValidatePending(context);
+    if (width < 0 || height < 0) {
+        return SetGLError(GL_INVALID_VALUE);
+    }
+    RenderBitmap(context, {width, height, xOrigin, yOrigin, xMove, yMove}, bitmap);
 }

@@ -19,8 +19,6 @@ struct BitmapPlace {
     int step;
 };
 BitmapPlace PlaceOfBitmap(const GLContext*, const BitmapParams& params);
-// Draws a bitmap of the application's memory, and moves the raster position.
-void RenderBitmap(GLContext*, const BitmapParams& params, const GLubyte* bitmap);
 void MoveRasterPosition(GLContext*, float x, float y);
 // Texture and fog at the raster position, for the colour of a fragment there.
 void ShadeRasterFragment(GLContext*, Fragment*);
