@@ -453,12 +453,12 @@ void APIENTRY ExecHint(GLenum target, GLenum mode) {
 
 // ---- Texture units -------------------------------------------------------------------------------------------------
 
-static void SelectUnit(GLContext* context, uint32_t& activeUnit, GLenum texture) {
+// Tells which unit the calls that follow are for; that alone changes no picture.
+static void SelectUnit(const GLContext* context, uint32_t& activeUnit, GLenum texture) {
     if (texture - GL_TEXTURE0 >= GLenum(context->limits.textureUnits)) {
         return SetGLError(GL_INVALID_ENUM);
     }
     activeUnit = texture - GL_TEXTURE0;
-    MarkDirty(context, DIRTY_TEXTURE);
 }
 
 void APIENTRY ExecActiveTextureARB(GLenum texture) {
