@@ -6,8 +6,8 @@
 // Takes up changed arrays, before anything draws from them.
 void ValidateVertexArrays(GLContext* context);
 
-// Gives arrays that name an object buffer their address in it.
-void ResolveArrayObjects(GLContext* context);
+// Arrays that lie in a buffer have no address any more.
+void DetachArrays(ClientArrayState& client, const ObjectBuffer& buffer);
 
 void FreeObjectBuffers(GLContext* context);
 

@@ -106,8 +106,9 @@ static void FreeBuffer(GLContext* context, ObjectBuffer* buffer) {
 void APIENTRY ExecDeleteObjectBufferATI(GLuint name) {
     if (ObjectBuffer* buffer = BufferForCall(name)) {
         GLContext* context = GetCurrentContext();
+        DetachArrays(context->arrays.client, *buffer);
+        DetachSavedArrays(context, *buffer);
         FreeBuffer(context, buffer);
-        ResolveArrayObjects(context);
         MarkDirty(context, DIRTY_ARRAYS);
     }
 }
@@ -184,19 +185,18 @@ void APIENTRY ExecArrayObjectATI(GLenum array, GLint size, GLenum type, GLsizei 
     record->bufferOffset = offset;
 }
 
-void ResolveArrayObjects(GLContext* context) {
-    ClientArrayState& client = context->arrays.client;
-    auto resolve = [&](VertexArrayRecord& array) {
-        if (array.bufferName) {
-            const ObjectBuffer* buffer = FindBuffer(context, array.bufferName);
-            array.pointer = buffer && array.bufferOffset <= buffer->size ? buffer->data + array.bufferOffset : nullptr;
+void DetachArrays(ClientArrayState& client, const ObjectBuffer& buffer) {
+    auto detach = [&buffer](VertexArrayRecord& array) {
+        if (array.pointer >= buffer.data && array.pointer <= buffer.data + buffer.size) {
+            array.pointer = nullptr;
+            array.bufferName = array.bufferOffset = 0;
         }
     };
     for (VertexArrayRecord* array :
          {&client.vertex, &client.normal, &client.color, &client.index, &client.edgeFlag, &client.element}) {
-        resolve(*array);
+        detach(*array);
     }
-    std::for_each(std::begin(client.texCoord), std::end(client.texCoord), resolve);
+    std::for_each(std::begin(client.texCoord), std::end(client.texCoord), detach);
 }
 
 ConvertedMemory* FindConvertedMemory(GLContext* context) {
@@ -265,11 +265,11 @@ static const VertexArrayRecord* ElementsToDraw() {
 
 void APIENTRY ExecDrawElementArrayATI(GLenum mode, GLsizei count) {
     if (const VertexArrayRecord* elements = ElementsToDraw()) {
-        ExecDrawElements(mode, count, elements->type, elements->pointer);
+        DispatchDrawElements(mode, count, elements->type, elements->pointer);
     }
 }
 void APIENTRY ExecDrawRangeElementArrayATI(GLenum mode, GLuint start, GLuint end, GLsizei count) {
     if (const VertexArrayRecord* elements = ElementsToDraw()) {
-        ExecDrawRangeElementsEXT(mode, start, end, count, elements->type, elements->pointer);
+        DispatchDrawRangeElementsEXT(mode, start, end, count, elements->type, elements->pointer);
     }
 }

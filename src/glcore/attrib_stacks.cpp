@@ -312,9 +312,14 @@ void APIENTRY ExecPopClientAttrib(void) {
     }
     if (record->mask & GL_CLIENT_VERTEX_ARRAY_BIT) {
         context->arrays.client = record->arrays;
-        ResolveArrayObjects(context);
     }
     MarkDirty(context, DIRTY_GENERIC | DIRTY_ARRAYS);
+}
+
+void DetachSavedArrays(GLContext* context, const ObjectBuffer& buffer) {
+    const AttribStacks& stacks = context->stacks;
+    std::for_each(stacks.clientBase, stacks.clientTop,
+                  [&](ClientAttribStackRecord* level) { DetachArrays(level->arrays, buffer); });
 }
 
 // ---- Copies between contexts ---------------------------------------------------------------------------------------

@@ -115,6 +115,8 @@ void FreeContextData(GLContext* context);
 bool CopyContextState(GLContext* destination, GLContext* source, uint32_t attributeMask);
 // Takes up what was copied into the context since it was last current.
 void ApplyCopiedState(GLContext* context);
+// The buffer goes: levels of the client attribute stack don't bring arrays in it back.
+void DetachSavedArrays(GLContext* context, const ObjectBuffer& buffer);
 
 // ---- Validation ----------------------------------------------------------------------------------------------------
 

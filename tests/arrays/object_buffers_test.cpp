@@ -103,13 +103,31 @@ TEST(ObjectBuffers, DrawsFollowUpdatesAndEndWithTheBuffer) {
     buffers.drawElements(GL_TRIANGLES, 3);
     EXPECT_EQ(DrawnPicture().Count(0xFFFFFF), 32 * 32);
 
-    // Saved arrays don't bring a deleted buffer back.
+    glNewList(1, GL_COMPILE);
+    glClear(GL_COLOR_BUFFER_BIT);
+    buffers.drawElements(GL_TRIANGLES, 3);
+    glEndList();
+
+    // Saved arrays don't bring a deleted buffer back, nor take the one that has its name now.
     glPushClientAttrib(GL_CLIENT_VERTEX_ARRAY_BIT);
     buffers.remove(name);
     EXPECT_EQ(Covered(), 0);
+    EXPECT_EQ(buffers.create(sizeof Whole, Whole, GL_STATIC_ATI), name);
+    buffers.remove(other);
+    EXPECT_EQ(Covered(), 0);
     glPopClientAttrib();
     EXPECT_EQ(Covered(), 0);
+    glCallList(1);  // keeps the vertices
+    EXPECT_EQ(DrawnPicture().Count(0xFFFFFF), 32 * 32);
     EXPECT_EQ(glGetError(), GLenum(GL_NO_ERROR));
+
+    // A call that is refused leaves the array where it is, also once it was saved.
+    glVertexPointer(3, GL_FLOAT, 0, Nothing);
+    buffers.place(GL_VERTEX_ARRAY, 9, GL_FLOAT, 0, name, 0);
+    EXPECT_EQ(glGetError(), GLenum(GL_INVALID_VALUE));
+    glPushClientAttrib(GL_CLIENT_VERTEX_ARRAY_BIT);
+    glPopClientAttrib();
+    EXPECT_EQ(Covered(), 0);
 }
 
 TEST(VertexArrayRange, IsKeptAndItsMemoryDrawn) {
