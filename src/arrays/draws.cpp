@@ -5,6 +5,7 @@
 #include "arrays/direct_draws.h"
 #include "arrays/draws.h"
 #include "arrays/record_arrays.h"
+#include "dlist/dlist.h"
 #include "glcore/glcore.h"
 #include "hwback/hwback.h"
 #include "icd/entries.h"
@@ -171,7 +172,7 @@ struct Compile {
     template <class Elements> void operator()(GLContext* context, GLenum mode, const Elements& elements) const {
         ValidatePending(context);
         if (elements.count == 0 || Exist(context->arrays, elements)) {
-            DispatchBegin(mode);
+            BeginRecordedDraw(context, mode);
             EmitElements(context->arrays, elements);
             DispatchEnd();
         }

@@ -110,6 +110,32 @@ void APIENTRY ExecEndList() {
 
 // ---- Calling -------------------------------------------------------------------------------------------------------
 
+static void PlayRecords(GLContext* context, const ListRecord* record, const ListRecord* end) {
+    for (; record != end; record = record->Next()) {
+        record->play(context, record);
+    }
+}
+
+struct alignas(8) DrawRecord : ListRecord {
+    GLenum mode;
+};
+
+static void PLAY_CALL PlayDraw(GLContext* context, const ListRecord* record) {
+    const auto* draw = static_cast<const DrawRecord*>(record);
+    if (context->validation.beginState == InsideBegin) {
+        return SetGLError(GL_INVALID_OPERATION);
+    }
+    ExecuteTable(context).Begin(draw->mode);
+    PlayRecords(context, draw + 1, draw->Next());
+}
+
+void BeginRecordedDraw(GLContext* context, GLenum mode) {
+    if (ListRecord* memory = AddListRecord(context, sizeof(DrawRecord))) {
+        FinishListRecord(context, new (memory) DrawRecord{
+                                      {PlayDraw, sizeof(DrawRecord), BeginsPrimitive | BeginsDraw, false}, mode});
+    }
+}
+
 // A list that is called in another, or deleted while it runs, stays until its end. What calls itself too deep calls
 // nothing more until the outermost list has ended.
 static void PlayList(GLContext* context, NamedObject* object) {
@@ -120,9 +146,7 @@ static void PlayList(GLContext* context, NamedObject* object) {
     if (depth < MaxCallDepth) {
         const bool outermost = depth++ == 0;
         const auto* list = static_cast<const CompiledList*>(object);
-        for (const ListRecord* record = list->Records(); record != list->end; record = record->Next()) {
-            record->play(context, record);
-        }
+        PlayRecords(context, list->Records(), list->end);
         depth = outermost ? 0 : depth - 1;
     } else {
         depth = 2 * MaxCallDepth;

@@ -16,6 +16,7 @@ enum CallPart : uint16_t {
     VertexParts = 0x3F,
     BeginsPrimitive = 0x40,
     EndsPrimitive = 0x80,
+    BeginsDraw = 0x100,  // once the list is closed, the record holds all up to the end of its primitive
 };
 
 // Takes its arguments in registers: lists are played for their speed.

@@ -144,8 +144,8 @@ static void Walk(const ListRecord* record, const ListRecord* end, OnRun onRun, O
             fresh = parts & BeginsPrimitive;
         } else if (parts & VertexParts) {
             known = (parts & GivesColor ? known & ~GivesFloatColor : known) | parts;
-        } else if (!(parts & EndsPrimitive)) {  // may change any of them
-            known = 0;
+        } else {
+            known = parts & EndsPrimitive ? known : 0;  // another call may change any of them
             fresh = false;
         }
         record = record->Next();
@@ -196,6 +196,7 @@ void PackVertices(GLContext* context, const ListRecord* first, const ListRecord*
     const DispatchTable* inUse = std::exchange(context->dispatchInUse, &storing);
 
     auto* next = static_cast<uint8_t*>(out);
+    ListRecord* draw = nullptr;  // whose primitive is open
     Walk(
         first, end,
         [&](const ListRecord* record, const RunShape& shape, bool alone) {
@@ -221,7 +222,14 @@ void PackVertices(GLContext* context, const ListRecord* first, const ListRecord*
                 return;
             }
             memcpy(next, record, record->size);
+            if (record->parts & BeginsPrimitive) {
+                draw = record->parts & BeginsDraw ? reinterpret_cast<ListRecord*>(next) : nullptr;
+            }
             next += record->size;
+            if (record->parts & EndsPrimitive && draw) {
+                draw->size = uint32_t(next - reinterpret_cast<uint8_t*>(draw));
+                draw = nullptr;
+            }
         });
 
     context->dispatchInUse = inUse;

@@ -436,25 +436,36 @@ TEST_P(ArrayDraws, GoTogetherInOneCall) {
     EXPECT_EQ(glGetError(), GLenum(GL_NO_ERROR));
 }
 
+// Whoever draws, a program or a list, and whether the primitive is the list's own.
 TEST_P(ArrayDraws, LeaveAnOpenPrimitiveAlone) {
     const TestWindow window({.client = {100, 50, 100 + Size, 50 + Size}});
     const std::vector<Element> mesh = MakeMesh(3);
     UseArrays(mesh);
-    auto drawLine = [](bool withDraw) {
+    const auto draw = [] { glDrawArrays(GL_TRIANGLES, 0, 3); };
+    const auto drawLine = [](const std::function<void()>& between) {
         glBegin(GL_LINES);
         glVertex2f(-1, 0);
-        if (withDraw) {
-            glDrawArrays(GL_TRIANGLES, 0, 3);
-        }
+        between();
         glVertex2f(1, 0);
         glEnd();
     };
+    glNewList(1, GL_COMPILE);
+    draw();
+    glEndList();
+    glNewList(2, GL_COMPILE);
+    drawLine(draw);
+    glEndList();
     glEnable(GL_LINE_STIPPLE);
-    const Picture expected = PictureOf([&] { drawLine(false); });
+    const Picture expected = PictureOf([&] { drawLine([] {}); });
     EXPECT_EQ(glGetError(), GLenum(GL_NO_ERROR));
-    EXPECT_EQ(PictureOf([&] { drawLine(true); }), expected);
-    EXPECT_EQ(glGetError(), GLenum(GL_INVALID_OPERATION));
-    EXPECT_EQ(glGetError(), GLenum(GL_NO_ERROR));
+    const std::function<void()> ways[] = {[&] { drawLine(draw); }, [&] { drawLine([] { glCallList(1); }); },
+                                          [] { glCallList(2); }};
+    for (const auto& way : ways) {
+        EXPECT_EQ(PictureOf(way), expected) << &way - ways;
+        EXPECT_EQ(glGetError(), GLenum(GL_INVALID_OPERATION));
+        EXPECT_EQ(glGetError(), GLenum(GL_NO_ERROR));
+    }
+    EXPECT_EQ(PictureOf([] { glCallList(1); }), PictureOf(draw));
 }
 
 TEST_P(ArrayDraws, GiveAttributesToVertexPrograms) {
