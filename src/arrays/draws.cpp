@@ -56,6 +56,7 @@ template <class Elements> static bool FillRecords(GLContext* context, const Elem
         }
         done += records.count;
     }
+    context->geometry.batch.colorChanged = true;  // glEnd gives materials that followed the array the current colour
     return arrays.count;
 }
 
@@ -122,7 +123,7 @@ static bool DrawPlainVertices(GLContext* context, const PackedVertices& vertices
 }
 
 static bool FillRecordsPacked(GLContext* context, const PackedVertices& vertices, int count) {
-    if (!GathersRecords(context) || !RecordsTake(context, vertices)) {
+    if (!GathersRecords(context) || !RecordsTakeAttribs(context)) {
         return false;
     }
     for (int done = 0; done < count;) {

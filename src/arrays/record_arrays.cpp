@@ -8,7 +8,7 @@
 
 // ---- Reading -------------------------------------------------------------------------------------------------------
 
-enum class Use { Place, Normal, Color, SecondaryColor, FogCoord, TexCoord };
+enum class Use { Place, Normal, Color, TrackedColor, SecondaryColor, FogCoord, TexCoord };
 
 template <Use Kind>
 static inline void Store(const GLContext* context, const float values[4], int unit, Vertex* record) {
@@ -18,6 +18,8 @@ static inline void Store(const GLContext* context, const float values[4], int un
         std::copy_n(values, 3, record->normal);
     } else if constexpr (Kind == Use::FogCoord) {
         record->fogCoord = values[0];
+    } else if constexpr (Kind == Use::TrackedColor) {
+        std::copy_n(values, 4, record->generic[GenericColor]);
     } else if constexpr (Kind == Use::TexCoord) {
         std::copy_n(values, 4, record->texCoord[unit]);
     } else {
@@ -30,7 +32,7 @@ static inline void Store(const GLContext* context, const float values[4], int un
 
 template <Use Kind, class T, int N> static void Fetch(const GLContext* context, const RecordArray& source,
                                                       const uint32_t* elements, int count, Vertex* records) {
-    constexpr bool normalized = Kind == Use::Normal || Kind == Use::Color || Kind == Use::SecondaryColor;
+    constexpr bool normalized = Kind != Use::Place && Kind != Use::FogCoord && Kind != Use::TexCoord;
     const auto pointer = reinterpret_cast<uintptr_t>(source.array->pointer);
     const auto stride = uint32_t(source.array->stride);
     for (int i = 0; i < count; ++i) {
@@ -67,11 +69,8 @@ template <Use Kind> static void Add(RecordArrays& arrays, const VertexArrayRecor
     }
 }
 
-// Not where each vertex has materials of its own.
-static bool RecordsTakeAttribs(const GLContext* context, bool colors) {
-    const uint32_t state = context->state.enable.bits;
-    const bool tracked = colors && state & EnableLighting && state & EnableColorMaterial;
-    return !tracked && !(state & EnableVertexProgram) && context->visual.rgba;
+bool RecordsTakeAttribs(const GLContext* context) {
+    return !(context->state.enable.bits & EnableVertexProgram) && context->visual.rgba;
 }
 
 RecordArrays FindRecordArrays(const GLContext* context) {
@@ -79,13 +78,14 @@ RecordArrays FindRecordArrays(const GLContext* context) {
     const uint32_t enabled = client.enabledMask, state = context->state.enable.bits;
     const bool lighting = state & EnableLighting;
     if (!client.vertex.pointer || !(enabled & ArrayVertex) || client.vertex.size == 4 || client.genericMask ||
-        enabled & ArrayEdgeFlag || !RecordsTakeAttribs(context, enabled & ArrayColor)) {
+        enabled & ArrayEdgeFlag || !RecordsTakeAttribs(context)) {
         return {};
     }
     RecordArrays arrays = {};
     Add<Use::Place>(arrays, client.vertex, true);
     Add<Use::Normal>(arrays, client.normal, enabled & ArrayNormal);
     Add<Use::Color>(arrays, client.color, enabled & ArrayColor && !lighting);
+    Add<Use::TrackedColor>(arrays, client.color, enabled & ArrayColor && lighting && state & EnableColorMaterial);
     Add<Use::SecondaryColor>(arrays, client.secondaryColor, enabled & ArraySecondaryColor && state & EnableColorSum);
     Add<Use::FogCoord>(arrays, client.fogCoord, enabled & ArrayFogCoord);
     for (int unit = 0; unit < RecordTexCoordCount(context); ++unit) {
@@ -95,10 +95,6 @@ RecordArrays FindRecordArrays(const GLContext* context) {
 }
 
 // ---- Packed vertices -----------------------------------------------------------------------------------------------
-
-bool RecordsTake(const GLContext* context, const PackedVertices& vertices) {
-    return RecordsTakeAttribs(context, vertices.color);
-}
 
 static void FetchColor(const GLContext* context, const PackedVertices& vertices, const uint32_t* vertex,
                        Vertex* record) {
@@ -111,11 +107,13 @@ static void FetchColor(const GLContext* context, const PackedVertices& vertices,
             color[i] = float(Normalized(GLubyte(packed >> (i < 3 ? 16 - 8 * i : 24))));
         }
     }
-    Store<Use::Color>(context, color, 0, record);
+    const bool lit = context->state.enable.bits & EnableLighting;
+    lit ? Store<Use::TrackedColor>(context, color, 0, record) : Store<Use::Color>(context, color, 0, record);
 }
 
 void FetchPacked(const GLContext* context, const PackedVertices& vertices, int first, int count, Vertex* records) {
-    const bool colored = vertices.color && !(context->state.enable.bits & EnableLighting);
+    const uint32_t state = context->state.enable.bits;
+    const bool colored = vertices.color && (!(state & EnableLighting) || state & EnableColorMaterial);
     const uint32_t* vertex = vertices.first + first * vertices.words;
     for (Vertex* record = records; record != records + count; ++record, vertex += vertices.words) {
         memcpy(record->object, vertex, 12);

@@ -19,6 +19,7 @@ struct RecordArrays {
 
 RecordArrays FindRecordArrays(const GLContext* context);
 
+// False while vertices have more attributes than the fixed ones.
+bool RecordsTakeAttribs(const GLContext* context);
 // The same for packed vertices, all attributes of one after the other.
-bool RecordsTake(const GLContext* context, const PackedVertices& vertices);
 void FetchPacked(const GLContext* context, const PackedVertices& vertices, int first, int count, Vertex* records);

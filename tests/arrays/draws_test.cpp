@@ -214,6 +214,18 @@ TEST_P(ArrayDraws, TakeWhatHasNoArrayFromTheCurrentState) {
     EXPECT_EQ(color(), 0u);
     glEnableClientState(GL_VERTEX_ARRAY);
     EXPECT_EQ(color(), 0xFF001Eu);
+
+    // Materials follow an array only while it is drawn.
+    glDisableClientState(GL_SECONDARY_COLOR_ARRAY_EXT);
+    glEnable(GL_LIGHTING);
+    glEnable(GL_COLOR_MATERIAL);
+    const GLubyte green[] = {0, 255, 0, 0, 255, 0, 0, 255, 0};
+    glColorPointer(3, GL_UNSIGNED_BYTE, 0, green);
+    EXPECT_EQ(color(), 0x003300u);
+    float current[4], diffuse[4];
+    glGetFloatv(GL_CURRENT_COLOR, current);
+    glGetMaterialfv(GL_FRONT, GL_DIFFUSE, diffuse);
+    EXPECT_EQ(memcmp(current, diffuse, sizeof current), 0);
 }
 
 // glArrayElement hands on one attribute after the other.
