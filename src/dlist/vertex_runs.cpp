@@ -182,16 +182,24 @@ static void APIENTRY StoreVertex3fv(const GLfloat* place) {
     store(floatColor, current.color, 16);
 }
 
-static void APIENTRY StoreVertex2fv(const GLfloat* v) {
-    const float place[3] = {v[0], v[1], 0};
+static void APIENTRY StoreVertex3f(GLfloat x, GLfloat y, GLfloat z) {
+    const float place[3] = {x, y, z};
     StoreVertex3fv(place);
+}
+static void APIENTRY StoreVertex2f(GLfloat x, GLfloat y) {
+    StoreVertex3f(x, y, 0);
+}
+static void APIENTRY StoreVertex2fv(const GLfloat* v) {
+    StoreVertex3f(v[0], v[1], 0);
 }
 
 void PackVertices(GLContext* context, const ListRecord* first, const ListRecord* end, void* out) {
     const CurrentAttribs current = context->state.current;
     const ContextProc colorMaterial = std::exchange(context->geometry.procs.colorMaterial, Nop);
     DispatchTable storing = ExecuteDispatchTable;
+    storing.Vertex2f = StoreVertex2f;
     storing.Vertex2fv = StoreVertex2fv;
+    storing.Vertex3f = StoreVertex3f;
     storing.Vertex3fv = StoreVertex3fv;
     const DispatchTable* inUse = std::exchange(context->dispatchInUse, &storing);
 

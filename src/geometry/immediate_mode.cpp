@@ -224,21 +224,29 @@ static inline void AddVertex(float x, float y, float z, uint32_t size) {
     });
 }
 
+void APIENTRY ExecVertex2f(GLfloat x, GLfloat y) {
+    AddVertex(x, y, 0, 2);
+}
 void APIENTRY ExecVertex2fv(const GLfloat* v) {
     AddVertex(v[0], v[1], 0, 2);
 }
 
+void APIENTRY ExecVertex3f(GLfloat x, GLfloat y, GLfloat z) {
+    AddVertex(x, y, z, 3);
+}
 void APIENTRY ExecVertex3fv(const GLfloat* v) {
     AddVertex(v[0], v[1], v[2], 3);
 }
 
-void APIENTRY ExecVertex4fv(const GLfloat* v) {
-    const float w = v[3];
+void APIENTRY ExecVertex4f(GLfloat x, GLfloat y, GLfloat z, GLfloat w) {
     if (w == 0) {  // as good as infinitely far
         AddVertex(1000000, 1000000, 1000000, 4);
     } else {
-        AddVertex(v[0] / w, v[1] / w, v[2] / w, 4);
+        AddVertex(x / w, y / w, z / w, 4);
     }
+}
+void APIENTRY ExecVertex4fv(const GLfloat* v) {
+    ExecVertex4f(v[0], v[1], v[2], v[3]);
 }
 
 // ---- glBegin and glEnd ---------------------------------------------------------------------------------------------

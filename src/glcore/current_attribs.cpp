@@ -236,7 +236,7 @@ TEX_COORD_SGIS_ENTRY(ExecMultiTexCoord3fSGIS, 3, GLfloat)
 TEX_COORD_SGIS_ENTRY(ExecMultiTexCoord4fSGIS, 4, GLfloat)
 
 // ---- Vertices ------------------------------------------------------------------------------------------------------
-// The float vectors are what the current state installs in the dispatch table in use; every other form ends there.
+// The float forms stand with glBegin; every other one ends in a float vector of the dispatch table in use.
 
 #define VERTEX_ENTRIES(N, suffix, T)                                            \
     void APIENTRY ExecVertex##N##suffix##v(const T* v) {                        \
@@ -267,5 +267,4 @@ VERTEX_TYPES(4)
     }
 VERTEX_SCALAR_ENTRIES(s, GLshort)
 VERTEX_SCALAR_ENTRIES(i, GLint)
-VERTEX_SCALAR_ENTRIES(f, GLfloat)
 VERTEX_SCALAR_ENTRIES(d, GLdouble)
