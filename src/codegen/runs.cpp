@@ -71,7 +71,7 @@ void FreeGeneratedCode(GLContext* context) {
 
 // Each part of the pool follows some groups of state while vertices need it.
 static void TakeUpState(GLContext* context) {
-    constexpr uint32_t places = CodeDirtyPlaces, materials = CodeDirtyMaterials,
+    constexpr uint32_t places = uint32_t(CodeDirtyPlaces) | DIRTY_TRANSFORM, materials = CodeDirtyMaterials,
                        colors = VertexFrontColor | VertexBackColor;
     static constexpr struct {
         uint32_t needs, groups;

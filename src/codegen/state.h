@@ -7,7 +7,7 @@ struct TnlConstantPool;
 
 // What the code has to take up anew before the next run, besides the state groups that were validated (DirtyGroup).
 enum CodeDirtyBit : uint32_t {
-    CodeDirtyPlaces = 0x40000000,     // matrices, viewport and depth range
+    CodeDirtyPlaces = 0x40000000,     // viewport and depth range
     CodeDirtyMaterials = 0x80000000,  // changed within a primitive, too
 };
 

@@ -261,19 +261,10 @@ static void OpenIndexed(GLContext* context, uint32_t code, EndPrimProc end) {
 
 // ---- Begin procedures ----------------------------------------------------------------------------------------------
 
-// The software draws a class in fallback, once the engine is done.
-static bool FallsBack(GLContext* context, uint32_t code) {
-    if (!context->hw.fallback[code]) {
-        return false;
-    }
-    context->procs.finishEngine(context);
-    return true;
-}
-
 template <void Open(GLContext*, uint32_t code, EndPrimProc end), EndPrimProc End>
 static void BeginPrim(GLContext* context, uint32_t code) {
     if (FallsBack(context, code)) {
-        return;
+        return context->procs.finishEngine(context);
     }
     if (context->device.fsaaOn && code != PrimNone) {
         FsaaExpandForHw(context);  // which may submit: nothing is open yet

@@ -1,6 +1,8 @@
 // The display driver, the chip's command stream and the buffers of windows.
 #pragma once
 
+#include <emmintrin.h>
+
 #include "context/context.h"
 #include "icd/icd.h"
 
@@ -50,6 +52,17 @@ inline void WriteRegister(GLContext* context, uint32_t address, uint32_t value) 
     cursor[0] = RegWriteHeader | address;
     cursor[1] = value;
     cursor += 2;
+}
+// So many of four registers in a row.
+inline void WriteRegisters(GLContext* context, uint32_t address, __m128i values, int count = 4) {
+    const __m128i headers = _mm_add_epi32(_mm_set1_epi32(int(RegWriteHeader | address)), _mm_setr_epi32(0, 4, 8, 12));
+    uint32_t* out = context->device.queue.cursor;
+    _mm_storeu_si128(reinterpret_cast<__m128i*>(out), _mm_unpacklo_epi32(headers, values));
+    _mm_storeu_si128(reinterpret_cast<__m128i*>(out + 4), _mm_unpackhi_epi32(headers, values));
+    context->device.queue.cursor = out + count * 2;
+}
+inline void WriteRegisters(GLContext* context, uint32_t address, __m128 values, int count = 4) {
+    WriteRegisters(context, address, _mm_castps_si128(values), count);
 }
 // Opens a run of vertex data; its count is filled in when it is closed.
 void WritePacketHeader(GLContext* context, uint32_t count);

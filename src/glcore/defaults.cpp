@@ -27,32 +27,22 @@ template <class T> static void Release(GLContext* context, T*& pointer) {
 
 // The procedures of a context that no chip draws for.
 static void InstallSoftwareProcs(GLContext* context) {
-    ContextProcs& procs = context->procs;
-    procs = {
+    context->procs = {
         .flush = Nop,
         .finish = Nop,
         .finishEngine = Nop,
         .validate = Nop,
         .pickBlend = PickBlendProcs,
-        .pickColorMaterial = PickColorMaterialProcs,
         .pickTextures = PickTextureProcs,
-        .pickTexGen = PickTexGenProcs,
-        .pickFog = PickFogProcs,
         .pickPoints = PickPointProcs,
         .pickLines = PickLineProcs,
         .pickTriangles = PickTriangleProcs,
         .pickBitmap = PickBitmapProc,
-        .pickPixels = PickPixelProcs,
         .pickDrawBuffer = PickDrawBufferProcs,
-        .pickFragmentStore = PickFragmentStoreProcs,
-        .pickSpans = PickSpanProcs,
-        .pickProject = PickProjectProcs,
-        .pickBatch = PickBatchProcs,
         .pickDepth = PickDepthTestProc,
         .applyScissor = Nop,
         .applyViewport = Nop,
     };
-    InstallRasterPosProcs(context, false);
     context->geometry.procs.colorMaterial = Nop;
 }
 

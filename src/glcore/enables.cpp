@@ -1,5 +1,6 @@
 // glEnable, glDisable and glIsEnabled, and the switches of client arrays.
 #include "device/device.h"
+#include "geometry/geometry.h"
 #include "glcore/query_result.h"
 #include "hwback/hwback.h"
 #include "icd/entries.h"
@@ -82,7 +83,7 @@ static bool IsBarred(GLenum cap) {
 }
 
 void ColorMaterialChanged(GLContext* context) {
-    context->procs.pickColorMaterial(context);
+    PickColorMaterialProcs(context);
     context->geometry.procs.colorMaterial(context);
     context->hw.dirty |= REG_DIRTY_MATERIAL;
 }

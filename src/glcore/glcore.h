@@ -155,9 +155,6 @@ void ColorMaterialChanged(GLContext* context);
 // Follows up a change of the polygon stipple pattern, also one by glPopAttrib or a display list.
 void PolygonStippleChanged(GLContext* context);
 
-// The procedures behind glRasterPos and glWindowPos; vertex programs have their own.
-void InstallRasterPosProcs(GLContext* context, bool byProgram);
-
 // ---- Matrices ------------------------------------------------------------------------------------------------------
 
 void CopyMatrix(Matrix* destination, const Matrix* source);  // elements and type, not the transform procedures

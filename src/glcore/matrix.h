@@ -14,5 +14,3 @@ void SetInverseTransformProcs(Matrix* inverse);
 // The stacks, with identity matrices; false when memory ran out.
 bool AllocMatrixStacks(GLContext* context);
 void FreeMatrixStacks(GLContext* context);
-// Follows up a new product of projection and modelview, or another viewport.
-void PickCombinedMatrixProcs(GLContext* context);

@@ -11,17 +11,16 @@
 static void PickMatrixProcs(GLContext* context, Matrix* matrix) {
     SetTransformProcs(matrix);
     if (context->state.transform.matrixMode == GL_TEXTURE) {
-        context->procs.pickTexGen(context);  // an identity texture matrix is skipped
+        PickTexGenProcs(context);  // an identity texture matrix is skipped
     }
 }
 
-void PickCombinedMatrixProcs(GLContext* context) {
+// Follows up a new product of projection and modelview.
+static void CombinedMatrixChanged(GLContext* context) {
     MatrixStackEntry* modelView = context->matrices.modelView.top;
     modelView->combined.type = std::min(modelView->matrix.type, context->matrices.projection.top->matrix.type);
     SetTransformProcs(&modelView->combined);
-    context->procs.pickProject(context);
-    context->hw.dirty |= REG_DIRTY_PROJECTION | REG_DIRTY_NORMAL_MATRIX;
-    context->codegen.dirty |= CodeDirtyPlaces;
+    MarkDirty(context, DIRTY_TRANSFORM);
 }
 
 MatrixStackEntry* ModelViewWithInverse(GLContext* context) {
@@ -33,7 +32,6 @@ MatrixStackEntry* ModelViewWithInverse(GLContext* context) {
         top->normalScale = length == 0 ? 1 : float(1 / length);
         SetInverseTransformProcs(&top->inverse);
         top->inverseStale = false;
-        context->hw.dirty |= REG_DIRTY_NORMAL_MATRIX;
     }
     return top;
 }
@@ -53,12 +51,11 @@ static void CombineWithProjection(GLContext* context) {
     const MatrixStackEntry* projection = context->matrices.projection.top;
     modelView->projectionSequence = projection->projectionSequence;
     MultMatrix(&modelView->combined, &modelView->matrix, &projection->matrix);
-    PickCombinedMatrixProcs(context);
+    CombinedMatrixChanged(context);
 }
 
 static void ModelViewChanged(GLContext* context) {
     context->matrices.modelView.top->inverseStale = true;
-    MarkDirty(context, DIRTY_TRANSFORM);
     CombineWithProjection(context);
 }
 
@@ -135,7 +132,7 @@ static bool Pop(MatrixStack* stack) {
 static void CombineAfterPop(GLContext* context) {
     MatrixStackEntry* modelView = context->matrices.modelView.top;
     if (modelView->projectionSequence == context->matrices.projection.top->projectionSequence) {
-        PickCombinedMatrixProcs(context);
+        CombinedMatrixChanged(context);
     } else {
         CombineWithProjection(context);
     }
@@ -167,7 +164,6 @@ void APIENTRY ExecPopMatrix(void) {
     switch (context->state.transform.matrixMode) {
         case GL_MODELVIEW:
             if (Pop(&matrices.modelView)) {
-                MarkDirty(context, DIRTY_TRANSFORM);
                 CombineAfterPop(context);
             }
             break;
@@ -245,9 +241,8 @@ template <class Multiply> static void MultCurrentMatrix(GLContext* context, Mult
     PickMatrixProcs(context, &top->matrix);
     top->inverseStale = true;
     MarkProgramMatrices(context);
-    MarkDirty(context, DIRTY_TRANSFORM);
     multiply(&top->combined);
-    PickCombinedMatrixProcs(context);
+    CombinedMatrixChanged(context);
 }
 
 static void MultCurrentMatrixBy(GLContext* context, const Matrix& factor) {

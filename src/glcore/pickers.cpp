@@ -49,7 +49,6 @@ void PickProjectProcs(GLContext* context) {
         procs.finish[3] = FinishVertex4;
     }
     PickRunProcs(context);
-    context->procs.pickBatch(context);
 }
 
 void PickFogProcs(GLContext* context) {
@@ -97,7 +96,7 @@ void PickTexGenProcs(GLContext* context) {
         *mask = (*mask & ~uint32_t(VertexTexCoords)) | (anyWork ? uint32_t(VertexTexCoords) : 0);
     }
     if ((needs.front != 0) != hadNeeds) {
-        context->procs.pickProject(context);  // vertices are finished only when they need anything
+        PickProjectProcs(context);  // vertices are finished only when they need anything
     }
 }
 

@@ -120,15 +120,6 @@ template <int N> static void SetWindowPos(GLContext* context, const float* v) {
     RecordHit(context);
 }
 
-void InstallRasterPosProcs(GLContext* context, bool byProgram) {
-    ContextProcs& procs = context->procs;
-    procs.rasterPos[0] = byProgram ? SetRasterPosProgram<2> : SetRasterPos<2>;
-    procs.rasterPos[1] = byProgram ? SetRasterPosProgram<3> : SetRasterPos<3>;
-    procs.rasterPos[2] = byProgram ? SetRasterPosProgram<4> : SetRasterPos<4>;
-    procs.windowPos[0] = SetWindowPos<2>;
-    procs.windowPos[1] = SetWindowPos<3>;
-}
-
 // ---- Entry points --------------------------------------------------------------------------------------------------
 
 template <class T, size_t N> static GLContext* Prepare(const T* v, float (&coords)[N]) {
@@ -145,14 +136,15 @@ template <class T, size_t N> static GLContext* Prepare(const T* v, float (&coord
 template <int N, class T> static void RasterPos(const T* v) {
     float coords[N];
     if (GLContext* context = Prepare(v, coords)) {
-        context->procs.rasterPos[N - 2](context, coords);
+        const bool byProgram = context->state.enable.bits & EnableVertexProgram;
+        (byProgram ? SetRasterPosProgram<N> : SetRasterPos<N>)(context, coords);
     }
 }
 
 template <int N, class T> static void WindowPos(const T* v) {
     float coords[N];
     if (GLContext* context = Prepare(v, coords)) {
-        context->procs.windowPos[N - 2](context, coords);
+        SetWindowPos<N>(context, coords);
     }
 }
 

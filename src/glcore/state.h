@@ -323,14 +323,9 @@ struct ContextProcs {
     ContextProc flush, finish;  // glFlush and glFinish
     ContextProc finishEngine;   // submits everything and waits until the engine is idle
     ContextProc validate;       // run by the next drawing call after a state change
-    ContextProc pickBlend, pickColorMaterial, pickTextures, pickTexGen, pickFog;
-    ContextProc pickPoints, pickLines, pickTriangles, pickBitmap, pickPixels;
-    ContextProc pickDrawBuffer, pickFragmentStore, pickSpans, pickProject, pickBatch;
-    ContextProc pickDepth;
+    ContextProc pickBlend, pickTextures, pickPoints, pickLines, pickTriangles, pickBitmap, pickDrawBuffer, pickDepth;
     ContextProc applyScissor;
     bool (*applyViewport)(GLContext*);
-    void (*rasterPos[3])(GLContext*, const float*);  // for 2, 3 and 4 components
-    void (*windowPos[2])(GLContext*, const float*);
 };
 
 // ---- Limits and constants ------------------------------------------------------------------------------------------

@@ -109,6 +109,7 @@ void DeriveRasterModes(GLContext* context) {
         {DIRTY_BUFFERS, RMF_DITHER | RMF_FRONT_BUFFER, BufferModes},
     };
     uint32_t& modes = context->validation.rasterModes;
+#pragma GCC unroll 6
     for (const auto& row : rows) {
         if (Changed(context, row.groups)) {
             modes = (modes & ~row.modes) | row.derive(context);
@@ -177,7 +178,7 @@ void ValidateBuffers(GLContext* context) {
         buffers.stencil.validate(context);
     }
     BuildAlphaTestTable(context);
-    context->procs.pickFragmentStore(context);
+    PickFragmentStoreProcs(context);
 }
 
 void PreparePixelCommand(GLContext* context) {
@@ -187,10 +188,10 @@ void PreparePixelCommand(GLContext* context) {
     PickTextureProcs(context);
     PickBlendProcs(context);
     PickDepthTestProc(context);
-    context->procs.pickPixels(context);
+    PickPixelProcs(context);
 }
 
 void LazyPickSpanProcs(GLContext* context) {
-    context->procs.pickSpans(context);
+    PickSpanProcs(context);
     context->raster.procs.span.run(context);
 }

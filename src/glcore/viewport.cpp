@@ -25,7 +25,7 @@ void ApplyViewport(GLContext* context) {
         window.scale[1] = halfHeight;
         window.center[1] = viewport.y + window.originYF + halfHeight;
     }
-    PickCombinedMatrixProcs(context);
+    context->codegen.dirty |= CodeDirtyPlaces;
 
     if (context->device.fsaaOn) {
         auto enlarge = [&window](int axis, float origin, int by) {

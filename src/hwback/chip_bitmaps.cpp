@@ -139,7 +139,7 @@ static void DrawBitmapAsTexture(GLContext* context, const BitmapParams& params, 
 void PickHwBitmapProc(GLContext* context) {
     const bool plain = !HasMode(context, RMF_FRONT_BUFFER) && !(context->state.enable.bits & EnableFog) &&
                        context->textures.activeCount == 0 && !context->device.fsaaOn && !context->device.stereoOn;
-    const bool byChip = plain && context->renderMode == GL_RENDER && !context->hw.fallback[PrimTriangles] &&
+    const bool byChip = plain && context->renderMode == GL_RENDER && !FallsBack(context, PrimTriangles) &&
                         context->applicationId != AppConformTest;
     context->pixel.procs.bitmap = byChip ? DrawBitmapAsTexture : RasterizeBitmapSw;
 }

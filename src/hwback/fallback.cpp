@@ -51,10 +51,10 @@ static void FallBackForStipples(GLContext* context) {
     const bool lines = !polygons || polygon.frontMode == GL_LINE || polygon.backMode == GL_LINE;
     if (lines && HasMode(context, RMF_LINE_STIPPLE) && !ChipStipplesLines(context) &&
         hw.emulation != Emulation::LineStipple) {
-        hw.fallback[PrimLines] = true;
+        hw.fallback |= 1 << PrimLines;
     }
     if (polygons && HasMode(context, RMF_POLYGON_STIPPLE) && hw.emulation != Emulation::PolygonStipple) {
-        hw.fallback[PrimTriangles] = true;
+        hw.fallback |= 1 << PrimTriangles;
     }
 }
 
@@ -65,38 +65,37 @@ void ChooseHwPrimFallback(GLContext* context) {
                         CoordinatesOutOfReach(context) || (conformance && AnyBorderColor(context));
     const bool all = !ChipDraws(context) || BuffersMissing(context) ||
                      (unable && !(context->appPatchFlags & PatchNoFallback)) || NeedsProcessor(context);
-    uint8_t former[PrimCodeCount];
-    std::copy_n(hw.fallback, PrimCodeCount, former);
-    std::fill(hw.fallback + PrimPoints, hw.fallback + PrimCodeCount, uint8_t(all));  // clears go through the chip
+    constexpr uint16_t every = 0xFFFF & ~(1 << PrimNone);  // clears go through the chip
+    constexpr uint16_t classes = 1 << PrimPoints | 1 << PrimLines | 1 << PrimTriangles;
+    const uint16_t former = hw.fallback;
+    hw.fallback = all ? every : 0;
     uint32_t& modes = context->validation.rasterModes;
     if (conformance && context->state.enable.bits & EnableFog && !hw.vertexFog) {
         modes = (modes & ~uint32_t(RMF_FRAGMENT_FOG)) | RMF_VERTEX_FOG;  // for the points
         context->validation.dirtyGroups |= DIRTY_GENERIC;
-        hw.fallback[PrimPoints] = true;
+        hw.fallback |= 1 << PrimPoints;
     }
     if (conformance && modes & RMF_LINE_STIPPLE) {
-        hw.fallback[PrimLines] = true;
+        hw.fallback |= 1 << PrimLines;
     }
     const PolygonState& polygon = context->state.polygon;
     const bool discs = context->state.enable.bits & EnablePointSmooth && HasLargePoints(context);
     if (hw.softwareTnl && discs && hw.emulation != Emulation::SmoothPoints) {
-        hw.fallback[PrimPoints] = true;
+        hw.fallback |= 1 << PrimPoints;
     }
     FallBackForStipples(context);
-    if (hw.fallback[PrimTriangles]) {  // of which the chip makes what is larger than a pixel
-        hw.fallback[PrimPoints] |= uint8_t(HasLargePoints(context));
-        hw.fallback[PrimLines] |= uint8_t(context->state.line.integerWidth != 1);
+    if (FallsBack(context, PrimTriangles)) {  // of which the chip makes what is larger than a pixel
+        hw.fallback |= HasLargePoints(context) << PrimPoints;
+        hw.fallback |= (context->state.line.integerWidth != 1) << PrimLines;
     }
-    if ((polygon.frontMode != GL_FILL || polygon.backMode != GL_FILL) &&
-        (hw.fallback[PrimPoints] || hw.fallback[PrimLines] ||
-         hw.fallback[PrimTriangles])) {  // outlines and corners belong to their faces
-        std::fill(hw.fallback + PrimPoints, hw.fallback + PrimCodeCount, uint8_t(true));
+    const bool byProcessor = hw.fallback & classes;
+    if (byProcessor && (polygon.frontMode != GL_FILL || polygon.backMode != GL_FILL)) {
+        hw.fallback = every;  // outlines and corners belong to their faces
     }
-    const bool byProcessor = hw.fallback[PrimPoints] || hw.fallback[PrimLines] || hw.fallback[PrimTriangles];
     const bool software = hw.softwareTnl || byProcessor;
     uint32_t& dirty = context->validation.dirtyGroups;
     // Others draw now; derived values of lights and textures weren't kept for them.
-    if (software != hw.swPathsActive || !std::equal(former, former + PrimCodeCount, hw.fallback)) {
+    if (software != hw.swPathsActive || hw.fallback != former) {
         dirty |= DIRTY_GENERIC | DIRTY_LIGHTING | DIRTY_TEXTURE;
     }
     hw.swPathsActive = software;

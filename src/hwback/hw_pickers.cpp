@@ -87,7 +87,7 @@ void PickHwPointProcs(GLContext* context) {
     HwState& hw = context->hw;
     if (DriverTransforms(context, ClassPoints)) {
         PickPointProcs(context);
-        if (!hw.fallback[PrimPoints]) {
+        if (!FallsBack(context, PrimPoints)) {
             PickWindowPoints(context);
         }
         PutRenderProcs(context, GL_POINTS, GL_POINTS, SwRenderProcs);
@@ -110,7 +110,7 @@ void PickHwLineProcs(GLContext* context) {
     const uint32_t kept = hw.setupWords[ClassLines] & (SETUP_SHADING | 0x20);  // the end of validation decides them
     if (DriverTransforms(context, ClassLines)) {
         PickLineProcs(context);
-        if (!hw.fallback[PrimLines]) {
+        if (!FallsBack(context, PrimLines)) {
             hw.emitLine = TakeUp(context, ClassLines, FindLineEmitterSw(context));
             context->geometry.procs.line = ChooseWindowLine(context);
             SetSetupWord(context, ClassLines, kept | SETUP_LINES | (ChipFamily == 2048 ? 0u : 0xA00u));
@@ -167,7 +167,7 @@ void PickHwTriangleProcs(GLContext* context) {
         (hw.setupWords[ClassTriangles] & (SETUP_SHADING | SETUP_CULL_CCW)) | HwPrimFuncs.setupBits | SETUP_COMMON;
     if (DriverTransforms(context, ClassTriangles)) {
         PickTriangleProcs(context);
-        if (!hw.fallback[PrimTriangles]) {
+        if (!FallsBack(context, PrimTriangles)) {
             hw.emitTriangle = TakeUp(context, ClassTriangles, FindTriangleEmitterSw(context));
             ChooseWindowTriangle(context);
             SetBits(hw.built[REG_BUFCTL], BUFCTL_POLYGON_MODE, ChipFamily == 2048);  // filled: the driver sees to it

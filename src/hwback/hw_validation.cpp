@@ -62,8 +62,9 @@ static void ValidateVertices(GLContext* context) {
     if (Changed(context, vertices)) {
         DeriveNeedMasks(context);
         ValidateLighting(context);
-        procs.pickColorMaterial(context);
-        procs.pickTexGen(context);
+        PickColorMaterialProcs(context);
+        PickTexGenProcs(context);
+        PickBatchProcs(context);
     }
     if (Changed(context, vertices | DIRTY_POINT)) {
         procs.pickPoints(context);
@@ -73,7 +74,6 @@ static void ValidateVertices(GLContext* context) {
         ValidateHwLineStipple(context);
     }
     if (Changed(context, vertices | DIRTY_POLYGON)) {
-        procs.pickProject(context);
         context->raster.procs.span.run = LazyPickSpanProcs;
         procs.pickTriangles(context);
     }
@@ -82,7 +82,7 @@ static void ValidateVertices(GLContext* context) {
 static void ValidateFragments(GLContext* context) {
     const ContextProcs& procs = context->procs;
     if (Changed(context, DIRTY_FOG)) {
-        procs.pickFog(context);
+        PickFogProcs(context);
     }
     if (Changed(context, DIRTY_TEXTURE | DIRTY_STAGES)) {
         procs.pickTextures(context);
@@ -96,7 +96,7 @@ static void ValidateFragments(GLContext* context) {
         procs.pickDepth(context);
     }
     if (Changed(context, DIRTY_PIXEL)) {
-        procs.pickPixels(context);
+        PickPixelProcs(context);
     }
     if (Changed(context, DIRTY_VERTICES | DIRTY_BLEND | DIRTY_DEPTH | DIRTY_FOG | DIRTY_POLYGON_OFFSET)) {
         ValidateHwShading(context);
@@ -123,7 +123,7 @@ void ValidateHwState(GLContext* context) {
     TakeUpNewBuffers(context);
     ValidationState& validation = context->validation;
     if (validation.dirtyGroups & DIRTY_TRANSFORM) {
-        context->hw.dirty |= REG_DIRTY_MODELVIEW;
+        context->hw.dirty |= REG_DIRTY_MATRICES | REG_DIRTY_NORMAL_MATRIX;
         UpdateCullVertexPosition(context);
     }
     if (validation.dirtyGroups & DIRTY_ARRAYS) {
@@ -150,6 +150,9 @@ void ValidateHwState(GLContext* context) {
             UpdateDirectVertexBar(context);
             PickHwBitmapProc(context);
         }
+    }
+    if (Changed(context, DIRTY_TRANSFORM | DIRTY_VERTICES | DIRTY_LIGHTING)) {
+        PickProjectProcs(context);
     }
     context->codegen.dirty |= validation.dirtyGroups;
     validation.dirtyGroups = 0;

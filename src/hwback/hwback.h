@@ -87,9 +87,17 @@ inline int CoordinateSets(const GLContext* context) {
 
 // ---- Transform -----------------------------------------------------------------------------------------------------
 
+// Whether the software draws primitives of a code.
+inline bool FallsBack(const GLContext* context, uint32_t code) {
+    return context->hw.fallback >> code & 1;
+}
+inline bool FallsBack(const GLContext* context, PrimClass primClass) {
+    return FallsBack(context, uint32_t(PrimPoints) + primClass);
+}
+
 // Whether the driver transforms a class: for the chip, or for the processor, which then draws it too.
 inline bool DriverTransforms(const GLContext* context, PrimClass primClass) {
-    return context->hw.softwareTnl || context->hw.fallback[int(PrimPoints) + primClass];
+    return context->hw.softwareTnl || FallsBack(context, primClass);
 }
 
 // ---- Emulation textures --------------------------------------------------------------------------------------------

@@ -1,7 +1,5 @@
 // From GL state to the chip's registers: depth, stencil, blending, alpha test, culling, offset; and the comparison that
 // finds what has to be sent.
-#include <array>
-
 #include "device/device.h"
 #include "glcore/glcore.h"
 #include "hwback/hwback.h"
@@ -194,25 +192,35 @@ void ValidateHwShading(GLContext* context) {
     SetBits(hw.built[REG_ENABLE0], ENABLE0_DITHER, dither);
 }
 
-// Bits of a register that a setting forces, for whoever tests the chip.
+// Bits of a register that settings force, for whoever tests the chip.
 struct ForcedBits {
-    uint32_t address, cleared, set;
+    uint32_t cleared, set;
 };
 
-static std::array<ForcedBits, 5> FindForcedBits() {
+struct ForcedRegisters {
+    ForcedBits enable0, enable1, bufferControl, transform, lighting;
+};
+
+static ForcedRegisters FindForcedBits() {
     auto when = [](uint32_t setting, uint32_t bits) { return setting ? bits : 0; };
-    return {{
-        {REG_ENABLE0, when(Config.noFog, ENABLE0_FOG) | when(Config.noFogPerspective, ENABLE0_FOG_PERSPECTIVE) |
-                          when(Config.noColorPerspective, ENABLE0_COLOR_PERSPECTIVE) |
-                          when(Config.noAlphaBlend, ENABLE0_BLEND) |
-                          when(Config.noTexture, ENABLE0_TEXTURE | ENABLE0_TEXTURE_UNITS)},
-        {REG_ENABLE1, when(Config.noTexture, ENABLE1_COMBINERS)},
-        {REG_BUFCTL, when(Config.noTexture, 0x400000) | when(Config.fillMode, BUFCTL_POLYGON_MODE),
-         (Config.fillMode & 3) << 17},
-        {REG_TNL_CTL0, when(Config.noLight, 4)},
-        {REG_LIGHT_CTL0, when(Config.noLight, LIGHT_CTL0_LIGHTING) | ~Config.lightSetAnd,
-         Config.lightSetOr & Config.lightSetAnd},
-    }};
+    return {
+        .enable0 = {when(Config.noFog, ENABLE0_FOG) | when(Config.noFogPerspective, ENABLE0_FOG_PERSPECTIVE) |
+                    when(Config.noColorPerspective, ENABLE0_COLOR_PERSPECTIVE) |
+                    when(Config.noAlphaBlend, ENABLE0_BLEND) |
+                    when(Config.noTexture, ENABLE0_TEXTURE | ENABLE0_TEXTURE_UNITS)},
+        .enable1 = {when(Config.noTexture, ENABLE1_COMBINERS)},
+        .bufferControl = {when(Config.noTexture, 0x400000) | when(Config.fillMode, BUFCTL_POLYGON_MODE),
+                          (Config.fillMode & 3) << 17},
+        .transform = {when(Config.noLight, 4)},
+        .lighting = {when(Config.noLight, LIGHT_CTL0_LIGHTING) | ~Config.lightSetAnd,
+                     Config.lightSetOr & Config.lightSetAnd},
+    };
+}
+
+static void CommitForced(GLContext* context, uint32_t address, const ForcedBits& bits, uint32_t dirtyBit) {
+    uint32_t& word = context->hw.built[address];
+    word = (word & ~bits.cleared) | bits.set;
+    SetRegister(context, address, word, dirtyBit);
 }
 
 void ValidateHwClipPlanes(GLContext* context) {
@@ -251,25 +259,25 @@ void ValidateHwClipPlanes(GLContext* context) {
 }
 
 void CommitHwRegisterImages(GLContext* context) {
-    static const std::array<ForcedBits, 5> forced = FindForcedBits();
+    static const ForcedRegisters forced = FindForcedBits();
     RegisterImage& image = context->hw.built;
-    for (const ForcedBits& bits : forced) {
-        image[bits.address] = (image[bits.address] & ~bits.cleared) | bits.set;
-    }
     if (ChipFamily == 2048 && Config.alphaTestPatch && context->buffers.drawable->coarseZMode & 1 &&
         HasMode(context, RMF_ALPHA_TEST)) {
         image[REG_BUFCTL] &= ~uint32_t(BUFCTL_UPDATE_COARSE_Z);
     }
-    CommitRegister(context, REG_ENABLE0, REG_DIRTY_ENABLE0);
-    CommitRegister(context, REG_ENABLE1, REG_DIRTY_ENABLE1);
-    CommitRegister(context, REG_DEPTH, REG_DIRTY_DEPTH);
-    CommitRegister(context, REG_DEPTH_ADDR, REG_DIRTY_DEPTH);
-    CommitRegister(context, REG_BUFCTL, REG_DIRTY_BUFCTL);
-    CommitRegister(context, REG_TNL_CTL0, REG_DIRTY_TNL_CTL0);
-    CommitRegister(context, REG_TNL_CTL1, REG_DIRTY_TNL_CTL1);
-    CommitRegister(context, REG_LIGHT_CTL0, REG_DIRTY_LIGHT_CTL0);
-    CommitRegister(context, REG_LIGHT_CTL1, REG_DIRTY_LIGHT_CTL1);
-    if (image[REG_ENABLE0] & ENABLE0_FOG) {
+    CommitForced(context, REG_ENABLE0, forced.enable0, REG_DIRTY_ENABLE0);
+    CommitForced(context, REG_ENABLE1, forced.enable1, REG_DIRTY_ENABLE1);
+    CommitForced(context, REG_BUFCTL, forced.bufferControl, REG_DIRTY_BUFCTL);
+    if (Changed(context, DIRTY_DEPTH | DIRTY_BUFFERS)) {
+        CommitRegister(context, REG_DEPTH, REG_DIRTY_DEPTH);
+        CommitRegister(context, REG_DEPTH_ADDR, REG_DIRTY_DEPTH);
+    }
+    if (Changed(context, DIRTY_LIGHTING | DIRTY_FOG)) {
+        CommitForced(context, REG_TNL_CTL0, forced.transform, REG_DIRTY_TNL_CTL0);
+        CommitForced(context, REG_LIGHT_CTL0, forced.lighting, REG_DIRTY_LIGHT_CTL0);
+        CommitRegister(context, REG_LIGHT_CTL1, REG_DIRTY_LIGHT_CTL1);
+    }
+    if (Changed(context, DIRTY_FOG) && image[REG_ENABLE0] & ENABLE0_FOG) {
         for (uint32_t address : {REG_FOG, REG_FOG1, REG_FOG2, REG_FOG3}) {
             CommitRegister(context, address, REG_DIRTY_FOG);
         }

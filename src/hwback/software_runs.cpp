@@ -32,7 +32,7 @@ class SoftwareRun {
 public:
     SoftwareRun(GLContext* context, PrimClass primClass)
         : context(context),
-          byProcessor(context->hw.fallback[int(PrimPoints) + primClass]),
+          byProcessor(FallsBack(context, primClass)),
           code(context->hw.primCodes[primClass]),
           lockMask(context->buffers.lockMask),
           textures(context) {

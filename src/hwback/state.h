@@ -22,8 +22,7 @@ enum RegDirtyBit : uint32_t {
     REG_DIRTY_TNL_CTL1 = 1u << 17,
     REG_DIRTY_LIGHT_CTL0 = 1u << 18,
     REG_DIRTY_LIGHT_CTL1 = 1u << 19,
-    REG_DIRTY_MODELVIEW = 1u << 20,
-    REG_DIRTY_PROJECTION = 1u << 21,
+    REG_DIRTY_MATRICES = 1u << 20,
     REG_DIRTY_NORMAL_MATRIX = 1u << 22,
     REG_DIRTY_VIEWPORT = 1u << 23,
     REG_DIRTY_MATERIAL = 1u << 24,
@@ -89,17 +88,17 @@ struct EmulationTextures {
 };
 
 struct HwState {
-    RegisterImage wanted;             // what is sent, when its group is dirty
-    RegisterImage built;              // words that several parts of validation put together
-    uint32_t dirty;                   // RegDirtyBit
-    uint32_t texDirty;                // TexDirtyBit; what isn't in use waits until it is
-    bool materialsSent;               // since everything was sent last: then only what changed
-    uint32_t stageDirty;              // word w of stage s of the combiner: bit 8w + s
-    int32_t stageCount;               // in use
-    uint8_t fallback[PrimCodeCount];  // nonzero: the software draws primitives of this code
-    bool drawsColors;                 // see ChipDraws
-    bool byProcessor;                 // so are some classes: what it draws them with follows every change
-    bool swPathsActive;               // the driver transforms some class: derived lighting values are kept
+    RegisterImage wanted;  // what is sent, when its group is dirty
+    RegisterImage built;   // words that several parts of validation put together
+    uint32_t dirty;        // RegDirtyBit
+    uint32_t texDirty;     // TexDirtyBit; what isn't in use waits until it is
+    bool materialsSent;    // since everything was sent last: then only what changed
+    uint32_t stageDirty;   // word w of stage s of the combiner: bit 8w + s
+    int32_t stageCount;    // in use
+    uint16_t fallback;     // one bit for each code of primitives that the software draws
+    bool drawsColors;      // see ChipDraws
+    bool byProcessor;      // so are some classes: what it draws them with follows every change
+    bool swPathsActive;    // the driver transforms some class: derived lighting values are kept
 
     bool softwareTnl;    // the driver transforms, not the chip
     bool reopenRequest;  // the next primitive can't go on with the open packet

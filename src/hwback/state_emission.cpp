@@ -221,7 +221,7 @@ static void SendChangedTransform(GLContext* context, uint32_t dirty) {
     if (dirty & REG_DIRTY_VIEWPORT) {
         EmitViewportRegs(context);
     }
-    if (dirty & (REG_DIRTY_MODELVIEW | REG_DIRTY_PROJECTION)) {
+    if (dirty & REG_DIRTY_MATRICES) {
         EmitMatrixRegs(context);
     }
     if (dirty & REG_DIRTY_NORMAL_MATRIX) {
@@ -363,7 +363,7 @@ static bool SendPendingState(GLContext* context, uint32_t code) {
         device.openState = device.openState ? 2 : 1;
         return false;
     }
-    constexpr uint32_t matrices = REG_DIRTY_MODELVIEW | REG_DIRTY_PROJECTION | REG_DIRTY_NORMAL_MATRIX;
+    constexpr uint32_t matrices = REG_DIRTY_MATRICES | REG_DIRTY_NORMAL_MATRIX;
     if (device.openState && dirty && !(dirty & ~matrices) && !textures) {
         device.closeHook(context, true);  // the engine need not run dry for them
     } else if (!all) {

@@ -155,8 +155,7 @@ static void SetEnables(GLContext* context, int units, Emulation emulation, bool 
 }
 
 static bool ChipDrawsSomething(const GLContext* context) {
-    const uint8_t* fallback = context->hw.fallback;
-    return !fallback[PrimPoints] || !fallback[PrimLines] || !fallback[PrimTriangles];
+    return !FallsBack(context, PrimPoints) || !FallsBack(context, PrimLines) || !FallsBack(context, PrimTriangles);
 }
 
 void ValidateHwTextures(GLContext* context) {

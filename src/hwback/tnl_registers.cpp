@@ -65,52 +65,61 @@ static float MoveOffEdge(float w) {
 
 void EmitMatrixRegs(GLContext* context) {
     const MatrixStackEntry& top = *context->matrices.modelView.top;
-    const float* m = top.combined.m;
-    const bool moveOffEdge = ChipFamily == 1024 && context->appPatchFlags & PatchMoveOffEdge;
-    for (int column = 0; column < 4; ++column, m += 4) {
-        // Family 1024 clips all three axes from 0 to w, family 2048 only z.
-        float words[4] = {m[0], m[1], (m[2] + m[3]) / 2, m[3]};
-        if (ChipFamily == 1024) {
-            words[0] = (m[0] + m[3]) / 2;
-            words[1] = (m[1] + m[3]) / 2;
-            words[3] = moveOffEdge && column == 3 ? MoveOffEdge(m[3]) : m[3];
-        }
-        WriteFloats(context, REG_MATRIX + uint32_t(column) * 16, words, 4);
-        WriteFloats(context, REG_MODELVIEW + uint32_t(column) * 12, top.matrix.m + column * 4, 3);
+    // Family 1024 clips all three axes from 0 to w, family 2048 only z.
+    const int axes = ChipFamily == 1024 ? -1 : 0;
+    const __m128 halved = _mm_castsi128_ps(_mm_setr_epi32(axes, axes, -1, 0));
+#pragma GCC unroll 4
+    for (uint32_t column = 0; column < 4; ++column) {
+        const __m128 row = _mm_loadu_ps(top.combined.m + column * 4), w = _mm_shuffle_ps(row, row, 0xFF);
+        const __m128 middle = _mm_mul_ps(_mm_add_ps(row, w), _mm_set1_ps(0.5f));
+        WriteRegisters(context, REG_MATRIX + column * 16,
+                       _mm_or_ps(_mm_and_ps(halved, middle), _mm_andnot_ps(halved, row)));
+        WriteRegisters(context, REG_MODELVIEW + column * 12, _mm_loadu_ps(top.matrix.m + column * 4), 3);
+    }
+    if (ChipFamily == 1024 && context->appPatchFlags & PatchMoveOffEdge) {
+        WriteRegister(context, REG_MATRIX + 60, FloatBits(MoveOffEdge(top.combined.m[15])));
     }
 }
 
 void EmitNormalMatrixRegs(GLContext* context) {
     const MatrixStackEntry* top = ModelViewWithInverse(context);
-    const float scale = context->state.enable.bits & EnableRescaleNormal ? top->normalScale : 1;
-    for (int column = 0; column < 3; ++column) {
-        const float* m = top->inverse.m + column * 4;
-        const float words[3] = {m[0] * scale, m[1] * scale, m[2] * scale};
-        WriteFloats(context, REG_NORMAL_MATRIX + uint32_t(column) * 12, words, 3);
+    const __m128 scale = _mm_set1_ps(context->state.enable.bits & EnableRescaleNormal ? top->normalScale : 1);
+    for (uint32_t column = 0; column < 3; ++column) {
+        WriteRegisters(context, REG_NORMAL_MATRIX + column * 12,
+                       _mm_mul_ps(_mm_loadu_ps(top->inverse.m + column * 4), scale), 3);
     }
 }
 
 // ---- Materials -----------------------------------------------------------------------------------------------------
 
+// Three channels from 0 to 255, and an alpha that is a whole number.
+static __m128i MaterialWords(const float color[4]) {
+    const __m128 full = _mm_set1_ps(255), channels = _mm_loadu_ps(color);
+    const __m128 clamped = _mm_min_ps(_mm_max_ps(channels, _mm_setzero_ps()), _mm_set1_ps(1));
+    const __m128i alpha = _mm_setr_epi32(0, 0, 0, -1);
+    return _mm_or_si128(_mm_andnot_si128(alpha, _mm_castps_si128(_mm_mul_ps(channels, full))),
+                        _mm_and_si128(alpha, _mm_cvttps_epi32(_mm_mul_ps(clamped, full))));
+}
+
 static void SendMaterial(GLContext* context, uint32_t block, const MaterialParams& material, bool changedOnly) {
     float emission[4];
     UnscaleColor(context, emission, material.emission);
-    const float* colors[4] = {material.diffuse, material.ambient, material.specular, emission};
-    auto send = [&](uint32_t address, uint32_t value) {
-        uint32_t& sent = context->hw.wanted[address];
-        if (!changedOnly || sent != value) {
-            sent = value;
-            WriteRegister(context, address, value);
+    const float* const colors[] = {material.diffuse, material.ambient, material.specular, emission};
+    uint32_t address = block;
+    for (const float* color : colors) {
+        const __m128i words = MaterialWords(color);
+        auto* sent = reinterpret_cast<__m128i*>(&context->hw.wanted[address]);
+        if (!changedOnly || _mm_movemask_epi8(_mm_cmpeq_epi32(words, _mm_loadu_si128(sent))) != 0xFFFF) {
+            _mm_storeu_si128(sent, words);
+            WriteRegisters(context, address, words);
         }
-    };
-    for (uint32_t i = 0; i < 4; ++i) {
-        const float* color = colors[i];
-        for (uint32_t channel = 0; channel < 3; ++channel) {
-            send(block + i * 16 + channel * 4, FloatBits(color[channel] * 255));
-        }
-        send(block + i * 16 + 12, Truncate<uint32_t>(std::clamp(color[3], 0.0f, 1.0f) * 255));
+        address += 16;
     }
-    send(block + 64, FloatBits(material.shininess));
+    const uint32_t shininess = FloatBits(material.shininess);
+    if (!changedOnly || context->hw.wanted[address] != shininess) {
+        context->hw.wanted[address] = shininess;
+        WriteRegister(context, address, shininess);
+    }
 }
 
 void EmitMaterialRegs(GLContext* context) {

@@ -181,7 +181,7 @@ void ChooseWindowTriangle(GLContext* context) {
 
 bool TakesVerticesAsTheyAre(const GLContext* context, PrimClass primClass) {
     const HwState& hw = context->hw;
-    if (hw.fallback[int(PrimPoints) + primClass] || IsPattern(hw.emulation) || HasMode(context, RMF_FRONT_BUFFER)) {
+    if (FallsBack(context, primClass) || IsPattern(hw.emulation) || HasMode(context, RMF_FRONT_BUFFER)) {
         return false;
     }
     if (primClass != ClassTriangles) {

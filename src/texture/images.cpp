@@ -106,7 +106,7 @@ static GLenum CheckSides(const TextureCall& call, GLint border) {
 // Transfers follow the pixel state, which a drawing call may not have taken up yet.
 static void TakeUpPixelState(GLContext* context) {
     if (context->validation.dirtyGroups & DIRTY_PIXEL) {
-        context->procs.pickPixels(context);
+        PickPixelProcs(context);
     }
 }
 

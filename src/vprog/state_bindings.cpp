@@ -214,10 +214,7 @@ static void FollowLoadedProgram(GLContext* context) {
 }
 
 void ValidateVertexProgram(GLContext* context) {
-    const uint32_t enables = context->state.enable.bits;
-    const bool on = enables & EnableVertexProgram;
-    InstallRasterPosProcs(context, on);
-    if (!on) {
+    if (!(context->state.enable.bits & EnableVertexProgram)) {
         return;
     }
     FollowLoadedProgram(context);
