@@ -127,7 +127,8 @@ inline bool Changed(const GLContext* context, uint32_t groups) {
 
 // Brings the raster modes of the groups that changed up to date.
 void DeriveRasterModes(GLContext* context);
-void DeriveNeedMasks(GLContext* context);
+// Chooses what the driver transforms, lights and finishes vertices with.
+void ValidateVertexProcs(GLContext* context);
 // What the processor draws into the buffers with.
 void ValidateBuffers(GLContext* context);
 

@@ -46,12 +46,15 @@ static void RecordHit(GLContext* context) {
     }
 }
 
-// Lighting needs the derived materials even while the chip does all lighting of primitives.
-static void RefreshMaterials(GLContext* context) {
-    if (!context->hw.swPathsActive) {
-        context->hw.swPathsActive = true;
-        UpdateMaterialState(context, MaterialAll, MaterialAll);
-        context->hw.swPathsActive = false;
+// The driver has to know how to work on a vertex even while the chip does so for all primitives.
+static void RefreshVertexProcs(GLContext* context) {
+    HwState& hw = context->hw;
+    if (!hw.swPathsActive) {
+        hw.swPathsActive = true;
+        context->validation.dirtyGroups = DIRTY_LIGHTING;
+        ValidateVertexProcs(context);
+        context->validation.dirtyGroups = 0;
+        hw.swPathsActive = false;
     }
 }
 
@@ -71,7 +74,6 @@ template <int N> static void SetRasterPos(GLContext* context, const float* v) {
     TakeCurrentColor(context);
     memcpy(vertex.texCoord, current.texCoord, sizeof vertex.texCoord);
     vertex.fogCoord = current.fogCoord;
-    RefreshMaterials(context);
 
     // Outside a primitive the lighting procedure without the wrappers of drawing serves.
     GeometryProcs& procs = context->geometry.procs;
@@ -96,7 +98,6 @@ template <int N> static void SetRasterPosProgram(GLContext* context, const float
     if (!context->visual.rgba) {
         vertex.frontColor[0] = context->state.current.index;
     }
-    RefreshMaterials(context);
     RecordHit(context);
 }
 
@@ -136,6 +137,7 @@ template <class T, size_t N> static GLContext* Prepare(const T* v, float (&coord
 template <int N, class T> static void RasterPos(const T* v) {
     float coords[N];
     if (GLContext* context = Prepare(v, coords)) {
+        RefreshVertexProcs(context);
         const bool byProgram = context->state.enable.bits & EnableVertexProgram;
         (byProgram ? SetRasterPosProgram<N> : SetRasterPos<N>)(context, coords);
     }
@@ -144,6 +146,7 @@ template <int N, class T> static void RasterPos(const T* v) {
 template <int N, class T> static void WindowPos(const T* v) {
     float coords[N];
     if (GLContext* context = Prepare(v, coords)) {
+        RefreshVertexProcs(context);
         SetWindowPos<N>(context, coords);
     }
 }

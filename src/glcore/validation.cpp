@@ -147,7 +147,7 @@ static uint32_t LightingNeeds(const GLContext* context) {
     return VertexEyeNormal;
 }
 
-void DeriveNeedMasks(GLContext* context) {
+static void DeriveNeedMasks(GLContext* context) {
     const EnableState& enable = context->state.enable;
     const uint32_t modes = context->validation.rasterModes;
     NeedMasks& needs = context->geometry.needs;
@@ -163,6 +163,13 @@ void DeriveNeedMasks(GLContext* context) {
         needs.front |= VertexFrontColor;
         needs.back |= modes & RMF_TWO_SIDED ? VertexBackColor : VertexFrontColor;
     }
+}
+
+void ValidateVertexProcs(GLContext* context) {
+    DeriveNeedMasks(context);
+    ValidateLighting(context);
+    PickTexGenProcs(context);
+    PickProjectProcs(context);
 }
 
 // ---- The pickers ---------------------------------------------------------------------------------------------------

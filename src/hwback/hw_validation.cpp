@@ -10,7 +10,14 @@
 #include "vprog/vprog.h"
 
 // What vertices bring, and the sizes, modes and stipples of what they make.
-constexpr uint32_t ShapeGroups = DIRTY_VERTICES | DIRTY_LIGHTING | DIRTY_POINT | DIRTY_LINE | DIRTY_POLYGON;
+constexpr uint32_t ShapeGroups = DIRTY_VERTICES | DIRTY_POINT | DIRTY_LINE | DIRTY_POLYGON;
+
+// A vertex program lights by itself.
+static void FollowLighting(GLContext* context) {
+    EnableState& enable = context->state.enable;
+    SetBits(enable.bits, EnableLighting,
+            !(enable.bits & EnableVertexProgram) && enable.appBits & EnableLighting);
+}
 
 static void ChooseTransform(GLContext* context) {
     HwState& hw = context->hw;
@@ -24,6 +31,9 @@ static void ChooseTransform(GLContext* context) {
 
 // Who draws what.
 static void ValidateChoices(GLContext* context) {
+    if (Changed(context, DIRTY_LIGHTING)) {
+        FollowLighting(context);
+    }
     if (Changed(context, DIRTY_FOG | DIRTY_BLEND | DIRTY_DEPTH | DIRTY_POLYGON)) {
         ValidateHwStereoState(context);
     }
@@ -60,10 +70,7 @@ static void ValidateVertices(GLContext* context) {
         ValidateHwLighting(context);
     }
     if (Changed(context, vertices)) {
-        DeriveNeedMasks(context);
-        ValidateLighting(context);
         PickColorMaterialProcs(context);
-        PickTexGenProcs(context);
         PickBatchProcs(context);
     }
     if (Changed(context, vertices | DIRTY_POINT)) {
@@ -151,8 +158,12 @@ void ValidateHwState(GLContext* context) {
             PickHwBitmapProc(context);
         }
     }
-    if (Changed(context, DIRTY_TRANSFORM | DIRTY_VERTICES | DIRTY_LIGHTING)) {
-        PickProjectProcs(context);
+    if (DriverWorksOnVertices(context)) {
+        if (Changed(context, DIRTY_VERTICES | DIRTY_LIGHTING)) {
+            ValidateVertexProcs(context);
+        } else if (Changed(context, DIRTY_TRANSFORM)) {
+            PickProjectProcs(context);
+        }
     }
     context->codegen.dirty |= validation.dirtyGroups;
     validation.dirtyGroups = 0;

@@ -100,6 +100,12 @@ inline bool DriverTransforms(const GLContext* context, PrimClass primClass) {
     return context->hw.softwareTnl || FallsBack(context, primClass);
 }
 
+// Whether it works on any vertices at all: it may also make texture coordinates for the chip.
+inline bool DriverWorksOnVertices(const GLContext* context) {
+    const HwState& hw = context->hw;
+    return hw.swPathsActive || hw.vertexStageOn || hw.emulation == Emulation::DepthComparison;
+}
+
 // ---- Emulation textures --------------------------------------------------------------------------------------------
 
 // The pattern that an emulation draws with changed.

@@ -88,11 +88,7 @@ static bool PolygonOffsetNeedsDriver(const GLContext* context) {
 }
 
 bool NeedSoftwareTnl(GLContext* context) {
-    EnableState& enable = context->state.enable;
-    const bool program = enable.bits & EnableVertexProgram;
-    // A vertex program lights by itself.
-    SetBits(enable.bits, EnableLighting, !program && enable.appBits & EnableLighting);
-
+    const EnableState& enable = context->state.enable;
     const AttribState& state = context->state;
     const VertexArrayRecord& vertices = context->arrays.client.vertex;
     const bool fourComponentVertices =
@@ -106,5 +102,5 @@ bool NeedSoftwareTnl(GLContext* context) {
            TexturesNeedDriver(context) || ClipPlanesNeedDriver(context) ||
            state.polygon.frontMode != state.polygon.backMode || fourComponentVertices || testSuite ||
            IsPattern(context->hw.emulation) || (ApplicationId == AppAfxWindow && state.line.width > 1) ||
-           largePrimitives || program || state.fog.coordinateSource == GL_FOG_COORDINATE || inParts;
+           largePrimitives || enable.bits & EnableVertexProgram || state.fog.coordinateSource == GL_FOG_COORDINATE || inParts;
 }
