@@ -145,7 +145,8 @@ enum PrimSetupBit : uint32_t {
     SETUP_TRIANGLES = 0x8,
     SETUP_OBJECT_SPACE = 0x2000,  // the chip transforms
     SETUP_COMMON = 0x01B00000,
-    SETUP_SHADING = 0x70000000,  // 4 smooth, else the vertex whose colour a flat primitive takes
+    SETUP_LINE_END = 0x20000000,      // the vertex whose colour a flat line takes,
+    SETUP_TRIANGLE_END = 0x30000000,  // and a flat triangle
     SETUP_SMOOTH = 0x40000000,
     SETUP_CULL_CCW = 0x80000000,  // the culled triangles run counter-clockwise on the screen
 };

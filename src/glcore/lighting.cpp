@@ -65,6 +65,7 @@ template <class T> static void SetLight(GLenum name, GLenum pname, const T* para
              : pname == GL_LINEAR_ATTENUATION ? light.linearAttenuation
                                               : light.quadraticAttenuation) = value;
     }
+    context->hw.dirty |= REG_DIRTY_LIGHTS;
     MarkDirty(context, DIRTY_LIGHTING | DIRTY_PROGRAM);
 }
 
@@ -96,6 +97,7 @@ template <class T> static void SetLightModel(GLenum pname, const T* params) {
             break;
         default: return SetGLError(GL_INVALID_ENUM);
     }
+    context->hw.dirty |= REG_DIRTY_LIGHT_MODEL;
     MarkDirty(context, DIRTY_LIGHTING | DIRTY_PROGRAM);
 }
 

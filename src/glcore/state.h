@@ -323,7 +323,7 @@ struct ContextProcs {
     ContextProc flush, finish;  // glFlush and glFinish
     ContextProc finishEngine;   // submits everything and waits until the engine is idle
     ContextProc validate;       // run by the next drawing call after a state change
-    ContextProc pickBlend, pickTextures, pickPoints, pickLines, pickTriangles, pickBitmap, pickDrawBuffer, pickDepth;
+    ContextProc pickBlend, pickTextures, pickBitmap, pickDrawBuffer, pickDepth;
     ContextProc applyScissor;
     bool (*applyViewport)(GLContext*);
 };

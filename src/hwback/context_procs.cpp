@@ -10,9 +10,6 @@ void InstallHwContextProcs(GLContext* context) {
     procs.validate = ValidateHwState;
     procs.applyScissor = HwApplyScissor;
     procs.applyViewport = HwApplyViewport;
-    procs.pickPoints = PickHwPointProcs;
-    procs.pickLines = PickHwLineProcs;
-    procs.pickTriangles = PickHwTriangleProcs;
     if (context->buffers.drawable->visual.memoryDC) {  // which only the processor draws to
         return;
     }

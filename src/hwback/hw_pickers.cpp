@@ -23,36 +23,6 @@ HwVertexContent HwContentOf(const GLContext* context) {
     return enables & EnableColorSum ? ContentTwoColors : ContentColor;
 }
 
-// Some unit has a third coordinate.
-static bool NeedsGeneralLayout(const GLContext* context) {
-    return ChipFamily == 2048 && AnyUnitOfKind(context, ThreeCoordinateKinds);
-}
-
-static int SetsOf(const GLContext* context, bool extra) {
-    return std::min(CoordinateSets(context) + (extra ? 1 : 0), 3);
-}
-
-template <class Proc> static Proc TakeUp(GLContext* context, PrimClass primClass, const HwEmitter<Proc>& emitter) {
-    VertexFormatDesc& format = context->hw.formats[primClass];
-    if (memcmp(&format, &emitter.format, sizeof format) != 0) {
-        format = emitter.format;
-        context->hw.reopenRequest = true;
-    }
-    return emitter.emit;
-}
-
-template <class Proc> static Proc PickEmitter(GLContext* context, PrimClass primClass, bool extraSet,
-                                              HwEmitter<Proc> (*find)(const GLContext*, HwVertexContent, int, bool)) {
-    return TakeUp(context, primClass,
-                  find(context, HwContentOf(context), SetsOf(context, extraSet), NeedsGeneralLayout(context)));
-}
-
-static void SetSetupWord(GLContext* context, PrimClass primClass, uint32_t word) {
-    uint32_t& current = context->hw.setupWords[primClass];
-    context->hw.reopenRequest |= current != word;
-    current = word;
-}
-
 static void PutRenderProcs(GLContext* context, GLenum first, GLenum last, const RenderProc* procs) {
     std::copy(procs + first, procs + last + 1, context->geometry.procs.render + first);
 }
@@ -74,54 +44,62 @@ static void BuildPointParams(GLContext* context) {
     SetBits(hw.built[REG_ENABLE1], ENABLE1_ROUND_POINTS, context->state.enable.bits & EnablePointSmooth);
 }
 
-static void PickWindowPoints(GLContext* context) {
-    if (ChipFamily == 2048) {
-        BuildPointParams(context);
-    }
-    context->hw.emitPoint = TakeUp(context, ClassPoints, FindPointEmitterSw(context));
-    context->geometry.procs.point = ChooseWindowPoint(context);
-    SetSetupWord(context, ClassPoints, 0x10000020);
-}
-
-void PickHwPointProcs(GLContext* context) {
+static void PickPoints(GLContext* context, const HwEmitters& objectEmitters) {
     HwState& hw = context->hw;
-    if (DriverTransforms(context, ClassPoints)) {
+    GeometryProcs& procs = context->geometry.procs;
+    const bool byDriver = DriverTransforms(context, ClassPoints);
+    PutRenderProcs(context, GL_POINTS, GL_POINTS, byDriver ? SwRenderProcs : HwRenderProcs);
+    if (byDriver) {
         PickPointProcs(context);
-        if (!FallsBack(context, PrimPoints)) {
-            PickWindowPoints(context);
-        }
-        PutRenderProcs(context, GL_POINTS, GL_POINTS, SwRenderProcs);
+    }
+    if (FallsBack(context, PrimPoints)) {
         return;
     }
-    const bool smooth = ChipFamily == 2048 && context->state.enable.bits & EnablePointSmooth;
     if (ChipFamily == 2048) {
         BuildPointParams(context);
     }
-    context->geometry.procs.point = PickEmitter(context, ClassPoints, smooth, FindPointEmitterHw);
-    hw.primCodes[ClassPoints] = PrimPoints;
-    SetSetupWord(context, ClassPoints, HwPrimFuncs.setupBits | SETUP_COMMON | SETUP_OBJECT_SPACE | 0x10000020);
-    PutRenderProcs(context, GL_POINTS, GL_POINTS, HwRenderProcs);
+    hw.setupWords[ClassPoints] = 0x10000020;
+    if (byDriver) {
+        const HwEmitters emitters = FindWindowEmitters(context, ClassPoints);
+        hw.formats[ClassPoints] = emitters.format;
+        hw.emitPoint = emitters.row->point;
+        procs.point = ChooseWindowPoint(context);
+    } else {
+        const bool round = ChipFamily == 2048 && context->state.enable.bits & EnablePointSmooth;
+        const HwEmitters& emitters = round ? FindObjectEmitters(context, true) : objectEmitters;
+        hw.formats[ClassPoints] = emitters.format;
+        hw.setupWords[ClassPoints] |= HwPrimFuncs.setupBits | SETUP_COMMON | SETUP_OBJECT_SPACE;
+        hw.primCodes[ClassPoints] = PrimPoints;
+        procs.point = emitters.row->point;
+    }
 }
 
 // ---- Lines ---------------------------------------------------------------------------------------------------------
 
-void PickHwLineProcs(GLContext* context) {
+static void PickLines(GLContext* context, const HwEmitters& objectEmitters) {
     HwState& hw = context->hw;
-    const uint32_t kept = hw.setupWords[ClassLines] & (SETUP_SHADING | 0x20);  // the end of validation decides them
-    if (DriverTransforms(context, ClassLines)) {
+    GeometryProcs& procs = context->geometry.procs;
+    const bool byDriver = DriverTransforms(context, ClassLines);
+    PutRenderProcs(context, GL_LINES, GL_LINE_STRIP, byDriver ? SwRenderProcs : HwRenderProcs);
+    if (byDriver) {
         PickLineProcs(context);
-        if (!FallsBack(context, PrimLines)) {
-            hw.emitLine = TakeUp(context, ClassLines, FindLineEmitterSw(context));
-            context->geometry.procs.line = ChooseWindowLine(context);
-            SetSetupWord(context, ClassLines, kept | SETUP_LINES | (ChipFamily == 2048 ? 0u : 0xA00u));
-        }
-        PutRenderProcs(context, GL_LINES, GL_LINE_STRIP, SwRenderProcs);
+    }
+    if (FallsBack(context, PrimLines)) {
         return;
     }
-    context->geometry.procs.line = PickEmitter(context, ClassLines, false, FindLineEmitterHw);
-    hw.primCodes[ClassLines] = PrimLines;
-    SetSetupWord(context, ClassLines, kept | HwPrimFuncs.setupBits | SETUP_COMMON | SETUP_OBJECT_SPACE | SETUP_LINES);
-    PutRenderProcs(context, GL_LINES, GL_LINE_STRIP, HwRenderProcs);
+    hw.setupWords[ClassLines] = (IsSmooth(context) ? SETUP_SMOOTH : SETUP_LINE_END) | SETUP_LINES | 0x20;
+    if (byDriver) {
+        const HwEmitters emitters = FindWindowEmitters(context, ClassLines);
+        hw.formats[ClassLines] = emitters.format;
+        hw.setupWords[ClassLines] |= ChipFamily == 2048 ? 0u : 0xA00u;
+        hw.emitLine = emitters.row->line;
+        procs.line = ChooseWindowLine(context);
+    } else {
+        hw.formats[ClassLines] = objectEmitters.format;
+        hw.setupWords[ClassLines] |= HwPrimFuncs.setupBits | SETUP_COMMON | SETUP_OBJECT_SPACE;
+        hw.primCodes[ClassLines] = PrimLines;
+        procs.line = objectEmitters.row->line;
+    }
 }
 
 // ---- Triangles -----------------------------------------------------------------------------------------------------
@@ -161,26 +139,39 @@ static void PickPolygonMode(GLContext* context, TriangleProc emitter) {
     }
 }
 
-void PickHwTriangleProcs(GLContext* context) {
+static void PickTriangles(GLContext* context, const HwEmitters& objectEmitters) {
     HwState& hw = context->hw;
-    const uint32_t kept =
-        (hw.setupWords[ClassTriangles] & (SETUP_SHADING | SETUP_CULL_CCW)) | HwPrimFuncs.setupBits | SETUP_COMMON;
+    uint32_t& setup = hw.setupWords[ClassTriangles];
+    setup = (setup & SETUP_CULL_CCW) | HwPrimFuncs.setupBits | SETUP_COMMON | SETUP_TRIANGLES |
+            (IsSmooth(context) ? SETUP_SMOOTH : SETUP_TRIANGLE_END);
     if (DriverTransforms(context, ClassTriangles)) {
         PickTriangleProcs(context);
         if (!FallsBack(context, PrimTriangles)) {
-            hw.emitTriangle = TakeUp(context, ClassTriangles, FindTriangleEmitterSw(context));
+            const HwEmitters emitters = FindWindowEmitters(context, ClassTriangles);
+            hw.formats[ClassTriangles] = emitters.format;
+            hw.emitTriangle = emitters.row->triangle;
             ChooseWindowTriangle(context);
             SetBits(hw.built[REG_BUFCTL], BUFCTL_POLYGON_MODE, ChipFamily == 2048);  // filled: the driver sees to it
-            SetSetupWord(context, ClassTriangles, kept | SETUP_TRIANGLES);
         }
         PutRenderProcs(context, GL_TRIANGLES, GL_POLYGON, SwRenderProcs);
         return;
     }
-    PickPolygonMode(context, PickEmitter(context, ClassTriangles, false, FindTriangleEmitterHw));
-    SetSetupWord(context, ClassTriangles, kept | SETUP_OBJECT_SPACE | SETUP_TRIANGLES);
+    hw.formats[ClassTriangles] = objectEmitters.format;
+    setup |= SETUP_OBJECT_SPACE;
+    PickPolygonMode(context, objectEmitters.row->triangle);
     const PolygonState& polygon = context->state.polygon;
     if (context->state.enable.bits & EnableCullFace && polygon.cullFace == GL_FRONT_AND_BACK) {
         context->geometry.procs.triangle = DiscardTriangle;
         PutRenderProcs(context, GL_TRIANGLES, GL_POLYGON, NoRenderProcs);
     }
+}
+
+// ---- All classes ---------------------------------------------------------------------------------------------------
+
+void PickHwPrimitives(GLContext* context) {
+    const HwEmitters objectEmitters = FindObjectEmitters(context);
+    PickPoints(context, objectEmitters);
+    PickLines(context, objectEmitters);
+    PickTriangles(context, objectEmitters);
+    context->hw.reopenRequest = true;
 }

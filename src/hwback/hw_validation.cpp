@@ -15,8 +15,7 @@ constexpr uint32_t ShapeGroups = DIRTY_VERTICES | DIRTY_POINT | DIRTY_LINE | DIR
 // A vertex program lights by itself.
 static void FollowLighting(GLContext* context) {
     EnableState& enable = context->state.enable;
-    SetBits(enable.bits, EnableLighting,
-            !(enable.bits & EnableVertexProgram) && enable.appBits & EnableLighting);
+    SetBits(enable.bits, EnableLighting, !(enable.bits & EnableVertexProgram) && enable.appBits & EnableLighting);
 }
 
 static void ChooseTransform(GLContext* context) {
@@ -64,25 +63,17 @@ static void ValidateChoices(GLContext* context) {
 }
 
 static void ValidateVertices(GLContext* context) {
-    const ContextProcs& procs = context->procs;
-    constexpr uint32_t vertices = DIRTY_VERTICES | DIRTY_LIGHTING;
     if (Changed(context, DIRTY_LIGHTING)) {
         ValidateHwLighting(context);
     }
-    if (Changed(context, vertices)) {
+    if (Changed(context, DIRTY_VERTICES | DIRTY_LIGHTING)) {
         PickColorMaterialProcs(context);
         PickBatchProcs(context);
     }
-    if (Changed(context, vertices | DIRTY_POINT)) {
-        procs.pickPoints(context);
-    }
-    if (Changed(context, vertices | DIRTY_LINE)) {
-        procs.pickLines(context);
+    if (Changed(context, ShapeGroups | DIRTY_LIGHTING)) {
         ValidateHwLineStipple(context);
-    }
-    if (Changed(context, vertices | DIRTY_POLYGON)) {
         context->raster.procs.span.run = LazyPickSpanProcs;
-        procs.pickTriangles(context);
+        PickHwPrimitives(context);
     }
 }
 

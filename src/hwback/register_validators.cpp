@@ -175,17 +175,11 @@ void ValidateHwPolygonOffset(GLContext* context) {
 
 void ValidateHwShading(GLContext* context) {
     HwState& hw = context->hw;
-    const bool isSmooth = HasMode(context, RMF_SMOOTH);
-    uint32_t &lines = hw.setupWords[ClassLines], &triangles = hw.setupWords[ClassTriangles];
-    const uint32_t former = lines;
-    lines = (lines & ~SETUP_SHADING) | (isSmooth ? SETUP_SMOOTH : 2u << 28) | 0x20;
-    triangles = (triangles & ~SETUP_SHADING) | (isSmooth ? SETUP_SMOOTH : 3u << 28);
-    hw.reopenRequest |= lines != former;
     if (ChipFamily == 2048) {
         constexpr uint32_t offset = RMF_OFFSET_POINT | RMF_OFFSET_LINE | RMF_OFFSET_FILL;
         const bool offsets = !hw.softwareTnl && HasMode(context, offset);
         SetBits(hw.built[REG_ENABLE0], ENABLE0_COLOR_PERSPECTIVE | ENABLE0_FOG_PERSPECTIVE,
-                hw.built[REG_ENABLE1] & ENABLE1_VERTEX_FOG && !offsets && !isSmooth);
+                hw.built[REG_ENABLE1] & ENABLE1_VERTEX_FOG && !offsets && !HasMode(context, RMF_SMOOTH));
     }
     const bool dither = HasMode(context, RMF_DITHER) &&
                         !(context->appPatchFlags & PatchNoDitherWithBlend && hw.built[REG_ENABLE0] & ENABLE0_BLEND);

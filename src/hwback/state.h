@@ -57,14 +57,6 @@ struct VertexFormatDesc {
     uint32_t slots[4];   // four bits a word
 };
 
-// A light as the chip was last told it.
-struct LightRegs {
-    enum Kind : uint32_t { Positional, Spot, Directional } kind;
-    float position[4], direction[4];
-    float cosCutoff, exponent, attenuation[3];
-    float ambient[4], specular[4], diffuse[4];  // 0 to 1
-};
-
 using QuadProc = void (*)(GLContext*, Vertex*, Vertex*, Vertex*, Vertex*);
 
 // What the chip draws through a texture of the driver's own, on the unit behind those in use.
@@ -126,9 +118,8 @@ struct HwState {
     bool vertexStageOn;
     uint32_t vertexStageNeeds;  // as vertex flags
 
-    LightRegs lights[MaxLights];
-    int32_t lightCount;
-    bool vertexFog;  // the last choice
+    uint32_t lights;  // one bit for each that the chip has
+    bool vertexFog;   // the last choice
     // Chips that want colour buffers on 8-pixel boundaries draw this much further to the right.
     float vertexXOffset;
 };

@@ -1,6 +1,8 @@
 #include "hwback/tnl_registers.h"
 
 #include <algorithm>
+#include <bit>
+#include <cmath>
 #include <utility>
 
 #include "device/device.h"
@@ -135,31 +137,6 @@ void EmitMaterialRegs(GLContext* context) {
 
 // ---- Lights --------------------------------------------------------------------------------------------------------
 
-static LightRegs DescribeLight(const GLContext* context, const LightParams& light) {
-    LightRegs regs = {};
-    regs.kind = light.eyePosition[3] == 0    ? LightRegs::Directional
-                : light.spotCutoff != 180.0f ? LightRegs::Spot
-                                             : LightRegs::Positional;
-    const float w = light.eyePosition[3], scale = w == 0 ? 1 : 1 / w;
-    for (int i = 0; i < 4; ++i) {
-        regs.position[i] = light.eyePosition[i] * scale;
-    }
-    if (regs.kind == LightRegs::Spot) {
-        memcpy(regs.direction, light.spotDirection, sizeof regs.direction);
-        regs.cosCutoff = cosf(light.spotCutoff * 0.017453292f);
-        regs.exponent = light.spotExponent;
-    }
-    if (regs.kind != LightRegs::Directional) {
-        regs.attenuation[0] = light.constantAttenuation;
-        regs.attenuation[1] = light.linearAttenuation;
-        regs.attenuation[2] = light.quadraticAttenuation;
-    }
-    UnscaleColor(context, regs.ambient, light.ambient);
-    UnscaleColor(context, regs.specular, light.specular);
-    UnscaleColor(context, regs.diffuse, light.diffuse);
-    return regs;
-}
-
 // Where the registers of a light block lie; a vector's components stand `stride` bytes apart.
 struct LightBlock {
     uint32_t size, stride;
@@ -168,47 +145,62 @@ struct LightBlock {
 static constexpr LightBlock LightBlock1024 = {0x80, 8, 0x18, 0x30, 0x3C, 0x48, 0x54, 0x58, 0x64, 0x68, 0x6C};
 static constexpr LightBlock LightBlock2048 = {0x60, 4, 0x0C, 0x18, 0x24, 0x30, 0x3C, 0x40, 0x4C, 0x50, 0x54};
 
-static void EmitLight(GLContext* context, uint32_t base, const LightBlock& block, const LightRegs& light) {
+enum class LightKind { Positional, Spot, Directional };
+static LightKind KindOf(const LightParams& light) {
+    return light.eyePosition[3] == 0    ? LightKind::Directional
+           : light.spotCutoff != 180.0f ? LightKind::Spot
+                                        : LightKind::Positional;
+}
+
+static void EmitLight(GLContext* context, uint32_t base, const LightBlock& block, const LightParams& light) {
     auto vector = [&](uint32_t offset, const float* v) {
         for (uint32_t i = 0; i < 3; ++i) {
             WriteRegister(context, base + offset + i * block.stride, FloatBits(v[i]));
         }
     };
     auto single = [&](uint32_t offset, float value) { WriteRegister(context, base + offset, FloatBits(value)); };
-    const bool directional = light.kind == LightRegs::Directional;
+    auto color = [&](uint32_t offset, const float scaled[4]) {
+        float channels[4];
+        UnscaleColor(context, channels, scaled);
+        WriteFloats(context, base + offset, channels, 3);
+    };
+    const float* place = light.eyePosition;
     float direction[3];
-    if (directional) {
-        NormalizeVector3(direction, light.position);
+    if (KindOf(light) == LightKind::Directional) {
+        NormalizeVector3(direction, place);
         vector(block.direction, direction);
-    }
-    vector(0, directional && ChipFamily == 2048 ? direction : light.position);
-    if (light.kind == LightRegs::Spot) {
-        NormalizeVector3(direction, light.direction);
-        for (float& component : direction) {
-            component = -component;
-        }
-        vector(block.direction, direction);
-        single(block.cosCutoff, light.cosCutoff);
-        single(block.exponent, light.exponent);
-        single(block.spotRange, 0);
-        single(block.spotRange + 4, 1);
-    }
-    if (!directional) {
+        vector(0, ChipFamily == 2048 ? direction : place);
+    } else {
+        const float scale = 1 / place[3], position[3] = {place[0] * scale, place[1] * scale, place[2] * scale};
+        const float attenuation[3] = {light.constantAttenuation, light.linearAttenuation, light.quadraticAttenuation};
+        vector(0, position);
         WriteRegister(context, base + block.range, 0x7F7FFFFF);  // without end
-        WriteFloats(context, base + block.attenuation, light.attenuation, 3);
+        WriteFloats(context, base + block.attenuation, attenuation, 3);
         if (ChipFamily == 2048) {
             WriteRegister(context, base + 0x5C, 0x5F7FFFFF);
         }
     }
-    WriteFloats(context, base + block.ambient, light.ambient, 3);
-    WriteFloats(context, base + block.specular, light.specular, 3);
-    WriteFloats(context, base + block.diffuse, light.diffuse, 3);
+    if (KindOf(light) == LightKind::Spot) {
+        NormalizeVector3(direction, light.spotDirection);
+        for (float& component : direction) {
+            component = -component;
+        }
+        vector(block.direction, direction);
+        single(block.cosCutoff, cosf(light.spotCutoff * 0.017453292f));
+        single(block.exponent, light.spotExponent);
+        single(block.spotRange, 0);
+        single(block.spotRange + 4, 1);
+    }
+    color(block.ambient, light.ambient);
+    color(block.specular, light.specular);
+    color(block.diffuse, light.diffuse);
 }
 
 void EmitLightRegs(GLContext* context) {
     const LightBlock& block = ChipFamily == 2048 ? LightBlock2048 : LightBlock1024;
-    for (int i = 0; i < context->hw.lightCount; ++i) {
-        EmitLight(context, REG_LIGHT + uint32_t(i) * block.size, block, context->hw.lights[i]);
+    uint32_t base = REG_LIGHT;
+    for (uint32_t left = context->state.enable.lights; left; left &= left - 1, base += block.size) {
+        EmitLight(context, base, block, context->state.lighting.lights[std::countr_zero(left)]);
     }
 }
 
@@ -220,32 +212,26 @@ void EmitLightModelRegs(GLContext* context) {
 
 // ---- Control words -------------------------------------------------------------------------------------------------
 
-// Takes up the enabled lights; a directional light with a cutoff is off.
+// Tells the kinds of the enabled lights; a directional light with a cutoff is off.
 static void ValidateLights(GLContext* context) {
     HwState& hw = context->hw;
-    const LightingState& lighting = context->state.lighting;
+    const uint32_t lights = context->state.enable.lights;
     uint32_t &control0 = hw.built[REG_LIGHT_CTL0], &control1 = hw.built[REG_LIGHT_CTL1];
     control0 &= ~uint32_t(LIGHT_CTL0_LIGHTS);
     control1 &= 0xFFFF;
     int count = 0;
-    for (int index = 0; index < MaxLights; ++index) {
-        if (!(context->state.enable.lights >> index & 1)) {
-            continue;
-        }
-        const LightParams& light = lighting.lights[index];
-        const LightRegs regs = DescribeLight(context, light);
-        const bool cutOff = regs.kind == LightRegs::Directional && light.spotCutoff >= 0 && light.spotCutoff <= 90;
+    for (uint32_t left = lights; left; left &= left - 1, ++count) {
+        const LightParams& light = context->state.lighting.lights[std::countr_zero(left)];
+        const LightKind kind = KindOf(light);
+        const bool cutOff = kind == LightKind::Directional && light.spotCutoff >= 0 && light.spotCutoff <= 90;
         control0 |= cutOff ? 0u : 1u << count;
-        control1 |= regs.kind == LightRegs::Directional ? 0x80000000 >> 2 * count
-                    : regs.kind == LightRegs::Spot      ? 0x40000000 >> 2 * count
-                                                        : 0;
-        if (count >= hw.lightCount || memcmp(&hw.lights[count], &regs, sizeof regs) != 0) {
-            hw.lights[count] = regs;
-            hw.dirty |= REG_DIRTY_LIGHTS;
-        }
-        ++count;
+        control1 |= kind == LightKind::Directional ? 0x80000000 >> 2 * count
+                    : kind == LightKind::Spot      ? 0x40000000 >> 2 * count
+                                                   : 0;
     }
-    hw.lightCount = count;
+    if (std::exchange(hw.lights, lights) != lights) {  // others have the places now
+        hw.dirty |= REG_DIRTY_LIGHTS;
+    }
 }
 
 struct ColorMaterialRow {
@@ -319,14 +305,5 @@ void ValidateHwLighting(GLContext* context) {
     // The sides' materials change places.
     if ((transform ^ context->hw.wanted[REG_TNL_CTL0]) & (TNL_CTL0_TWO_SIDE | TNL_CTL0_FRONT_IS_CCW)) {
         context->hw.dirty |= REG_DIRTY_MATERIAL;
-    }
-    float ambient[4];
-    UnscaleColor(context, ambient, model.ambient);
-    for (uint32_t i = 0; i < 3; ++i) {
-        uint32_t& sent = context->hw.wanted[REG_LIGHT_MODEL_AMBIENT + i * 4];
-        if (sent != FloatBits(ambient[i])) {
-            sent = FloatBits(ambient[i]);
-            context->hw.dirty |= REG_DIRTY_LIGHT_MODEL;
-        }
     }
 }

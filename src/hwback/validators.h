@@ -67,8 +67,7 @@ void ChooseWindowTriangle(GLContext* context);
 // Whether the chip draws what the vertices of a class make without the driver's help.
 bool TakesVerticesAsTheyAre(const GLContext* context, PrimClass primClass);
 
-void PickHwPointProcs(GLContext* context);
-void PickHwLineProcs(GLContext* context);
-void PickHwTriangleProcs(GLContext* context);
+// Chooses what draws points, lines and triangles, and how their vertices lie in the command stream.
+void PickHwPrimitives(GLContext* context);
 
 void ValidateHwState(GLContext* context);

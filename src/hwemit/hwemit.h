@@ -4,8 +4,14 @@
 
 #include "hwback/hwback.h"
 
-template <class Proc> struct HwEmitter {
-    Proc emit;
+struct EmitterRow {
+    PointProc point;
+    LineProc line;
+    TriangleProc triangle;
+    uint32_t* (*vertices)(const GLContext*, uint32_t* out, const Vertex*, int count);
+};
+struct HwEmitters {
+    const EmitterRow* row;
     VertexFormatDesc format;
 };
 
@@ -20,17 +26,10 @@ PackProc FindPackProc(HwVertexContent content, int sets);
 // Makes a record of a lit vertex that was written so.
 void UnpackLitVertex(const GLContext* context, const uint32_t* words, Vertex* vertex);
 
-// For vertices that the chip transforms, by content and number of texture coordinate sets. With `general` set the units
-// are looked at one by one: some have three coordinates.
-HwEmitter<PointProc> FindPointEmitterHw(const GLContext* context, HwVertexContent content, int sets, bool general);
-HwEmitter<LineProc> FindLineEmitterHw(const GLContext* context, HwVertexContent content, int sets, bool general);
-HwEmitter<TriangleProc> FindTriangleEmitterHw(const GLContext* context, HwVertexContent content, int sets,
-                                              bool general);
-
+// For vertices that the chip transforms. Its round points have one more set of texture coordinates.
+HwEmitters FindObjectEmitters(const GLContext* context, bool roundPoints = false);
 // For vertices that the driver transformed.
-HwEmitter<PointProc> FindPointEmitterSw(const GLContext* context);
-HwEmitter<LineProc> FindLineEmitterSw(const GLContext* context);
-HwEmitter<TriangleProc> FindTriangleEmitterSw(const GLContext* context);
+HwEmitters FindWindowEmitters(const GLContext* context, PrimClass primClass);
 
 // Vertices of a run as the chip takes them, packed once however many primitives share them.
 struct PackedRun {

@@ -38,13 +38,6 @@ uint32_t* WriteVertices(const GLContext* context, uint32_t* out, const Vertex* v
     return out;
 }
 
-struct EmitterRow {
-    PointProc point;
-    LineProc line;
-    TriangleProc triangle;
-    uint32_t* (*vertices)(const GLContext*, uint32_t* out, const Vertex*, int count);
-};
-
 template <class Layout>
 constexpr EmitterRow Row = {EmitPoint<Layout>, EmitLine<Layout>, EmitTriangle<Layout>, WriteVertices<Layout>};
 

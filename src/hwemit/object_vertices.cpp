@@ -1,4 +1,6 @@
 // Vertices that the chip transforms: every word is a copy from the vertex record.
+#include <algorithm>
+
 #include "device/device.h"
 #include "hwemit/hwemit.h"
 #include "hwemit/layouts.h"
@@ -167,19 +169,11 @@ static VertexFormatDesc BuildGeneralFormat(const GLContext* context, HwVertexCon
 
 // ---- Choice --------------------------------------------------------------------------------------------------------
 
-template <class Proc> static HwEmitter<Proc> Find(const GLContext* context, HwVertexContent content, int sets,
-                                                  bool general, Proc EmitterRow::*proc) {
-    return general ? HwEmitter<Proc>{GeneralRows[content].*proc, BuildGeneralFormat(context, content)}
-                   : HwEmitter<Proc>{FixedRows[sets][content].*proc, FormatOf(content, sets)};
-}
-
-HwEmitter<PointProc> FindPointEmitterHw(const GLContext* context, HwVertexContent content, int sets, bool general) {
-    return Find(context, content, sets, general, &EmitterRow::point);
-}
-HwEmitter<LineProc> FindLineEmitterHw(const GLContext* context, HwVertexContent content, int sets, bool general) {
-    return Find(context, content, sets, general, &EmitterRow::line);
-}
-HwEmitter<TriangleProc> FindTriangleEmitterHw(const GLContext* context, HwVertexContent content, int sets,
-                                              bool general) {
-    return Find(context, content, sets, general, &EmitterRow::triangle);
+HwEmitters FindObjectEmitters(const GLContext* context, bool roundPoints) {
+    const HwVertexContent content = HwContentOf(context);
+    if (ChipFamily == 2048 && AnyUnitOfKind(context, ThreeCoordinateKinds)) {  // the units are looked at one by one
+        return {&GeneralRows[content], BuildGeneralFormat(context, content)};
+    }
+    const int sets = std::min(CoordinateSets(context) + int(roundPoints), MaxSets);
+    return {&FixedRows[sets][content], FormatOf(content, sets)};
 }

@@ -127,20 +127,10 @@ static int FindContents(const GLContext* context) {
     return (HasMode(context, RMF_COLOR_SUM) ? 1 : 0) + (HasMode(context, RMF_VERTEX_FOG) ? 2 : 0);
 }
 
-template <class Proc>
-static HwEmitter<Proc> Find(const GLContext* context, uint32_t secondWordCode, Proc EmitterRow::*proc) {
+HwEmitters FindWindowEmitters(const GLContext* context, PrimClass primClass) {
     const int contents = FindContents(context);
-    return {FindRow(context, contents).*proc, BuildFormat(context, contents != 0, secondWordCode)};
-}
-
-HwEmitter<PointProc> FindPointEmitterSw(const GLContext* context) {
-    return Find(context, 0x80, &EmitterRow::point);
-}
-HwEmitter<LineProc> FindLineEmitterSw(const GLContext* context) {
-    return Find(context, 0x80, &EmitterRow::line);
-}
-HwEmitter<TriangleProc> FindTriangleEmitterSw(const GLContext* context) {
-    return Find(context, 0x20, &EmitterRow::triangle);
+    const uint32_t secondWordCode = primClass == ClassTriangles ? 0x20 : 0x80;
+    return {&FindRow(context, contents), BuildFormat(context, contents != 0, secondWordCode)};
 }
 
 // ---- Runs ----------------------------------------------------------------------------------------------------------
