@@ -152,6 +152,18 @@ static LightKind KindOf(const LightParams& light) {
                                         : LightKind::Positional;
 }
 
+// A directional light comes from one side: the whole scene lies at one place of its cone.
+static float StrengthInCone(const LightParams& light) {
+    if (light.spotCutoff == 180) {
+        return 1;
+    }
+    float toLight[3], axis[3];
+    NormalizeVector3(toLight, light.eyePosition);
+    NormalizeVector3(axis, light.spotDirection);
+    const float cosine = -(toLight[0] * axis[0] + toLight[1] * axis[1] + toLight[2] * axis[2]);
+    return cosine < cosf(light.spotCutoff * 0.017453292f) ? 0 : powf(std::max(cosine, 0.0f), light.spotExponent);
+}
+
 static void EmitLight(GLContext* context, uint32_t base, const LightBlock& block, const LightParams& light) {
     auto vector = [&](uint32_t offset, const float* v) {
         for (uint32_t i = 0; i < 3; ++i) {
@@ -159,9 +171,13 @@ static void EmitLight(GLContext* context, uint32_t base, const LightBlock& block
         }
     };
     auto single = [&](uint32_t offset, float value) { WriteRegister(context, base + offset, FloatBits(value)); };
+    const float strength = KindOf(light) == LightKind::Directional ? StrengthInCone(light) : 1;
     auto color = [&](uint32_t offset, const float scaled[4]) {
         float channels[4];
         UnscaleColor(context, channels, scaled);
+        for (float& channel : channels) {
+            channel *= strength;
+        }
         WriteFloats(context, base + offset, channels, 3);
     };
     const float* place = light.eyePosition;
@@ -212,7 +228,7 @@ void EmitLightModelRegs(GLContext* context) {
 
 // ---- Control words -------------------------------------------------------------------------------------------------
 
-// Tells the kinds of the enabled lights; a directional light with a cutoff is off.
+// Tells the kinds of the enabled lights.
 static void ValidateLights(GLContext* context) {
     HwState& hw = context->hw;
     const uint32_t lights = context->state.enable.lights;
@@ -221,10 +237,8 @@ static void ValidateLights(GLContext* context) {
     control1 &= 0xFFFF;
     int count = 0;
     for (uint32_t left = lights; left; left &= left - 1, ++count) {
-        const LightParams& light = context->state.lighting.lights[std::countr_zero(left)];
-        const LightKind kind = KindOf(light);
-        const bool cutOff = kind == LightKind::Directional && light.spotCutoff >= 0 && light.spotCutoff <= 90;
-        control0 |= cutOff ? 0u : 1u << count;
+        const LightKind kind = KindOf(context->state.lighting.lights[std::countr_zero(left)]);
+        control0 |= 1u << count;
         control1 |= kind == LightKind::Directional ? 0x80000000 >> 2 * count
                     : kind == LightKind::Spot      ? 0x40000000 >> 2 * count
                                                    : 0;

@@ -56,6 +56,14 @@ TEST_P(Lighting, KindsOfLights) {
     SetLight(GL_POSITION, 0, 0, 1, 0);
     SetMaterial(GL_FRONT, GL_DIFFUSE, 0.5f, 0.5f, 0.5f);
     EXPECT_COLOR(ColorOfQuad(), Gray(0.5));
+    // In a cone that is as wide everywhere.
+    SetLight(GL_SPOT_DIRECTION, 0, 3, -4);
+    glLightf(GL_LIGHT0, GL_SPOT_CUTOFF, 40);
+    glLightf(GL_LIGHT0, GL_SPOT_EXPONENT, 2);
+    EXPECT_COLOR(ColorOfQuad(), Gray(0.5 * 0.8 * 0.8));
+    glLightf(GL_LIGHT0, GL_SPOT_CUTOFF, 30);
+    EXPECT_COLOR(ColorOfQuad(), 0);
+    glLightf(GL_LIGHT0, GL_SPOT_CUTOFF, 180);
     // Near the surface, and weaker with the distance: each corner gets less.
     SetLight(GL_POSITION, 0, 0, 1, 1);
     glLightf(GL_LIGHT0, GL_LINEAR_ATTENUATION, 1);
@@ -68,7 +76,6 @@ TEST_P(Lighting, KindsOfLights) {
     glLightf(GL_LIGHT0, GL_SPOT_CUTOFF, 45);
     EXPECT_COLOR(ColorOfQuad(), 0);
     glLightf(GL_LIGHT0, GL_SPOT_CUTOFF, 60);
-    glLightf(GL_LIGHT0, GL_SPOT_EXPONENT, 2);
     EXPECT_COLOR(ColorOfQuad(), Gray(near / distance / distance));
 }
 
