@@ -262,8 +262,8 @@ void APIENTRY ExecBegin(GLenum mode) {
     GeometryState& geometry = context->geometry;
     const bool quads = mode == GL_QUADS || mode == GL_QUAD_STRIP,
                wereQuads = geometry.mode == GL_QUADS || geometry.mode == GL_QUAD_STRIP;
-    if (quads != wereQuads && context->state.polygon.frontMode == GL_LINE) {
-        MarkDirty(context, DIRTY_POLYGON);  // quadrilaterals have outlines of their own
+    if (quads != wereQuads && context->state.polygon.frontMode != GL_FILL) {
+        MarkDirty(context, DIRTY_POLYGON);  // quadrilaterals have outlines and corners of their own
     }
     if (context->hw.emulationFollowsMode && mode != geometry.mode) {
         MarkDirty(context, DIRTY_VERTICES);

@@ -104,8 +104,8 @@ static void PickLines(GLContext* context, const HwEmitters& objectEmitters) {
 
 // ---- Triangles -----------------------------------------------------------------------------------------------------
 
-// The older family draws only filled triangles; the newer one outlines them itself, but would show the diagonals of
-// quadrilaterals.
+// The older family draws only filled triangles; the newer one knows the other modes, but would show the diagonals of
+// quadrilaterals, and their corners twice.
 static void PickPolygonMode(GLContext* context, TriangleProc emitter) {
     HwState& hw = context->hw;
     GeometryProcs& procs = context->geometry.procs;
@@ -120,22 +120,18 @@ static void PickPolygonMode(GLContext* context, TriangleProc emitter) {
         const uint32_t code = polygonMode == GL_FILL ? 3 : polygonMode == GL_LINE ? 2 : 1;
         hw.built[REG_BUFCTL] = (hw.built[REG_BUFCTL] & ~uint32_t(BUFCTL_POLYGON_MODE)) | code << 17;
     }
-    const bool asLines = polygonMode == GL_LINE && (ChipFamily < 2048 || mode == GL_QUADS || mode == GL_QUAD_STRIP);
-    if (polygonMode == GL_LINE) {
-        procs.render[GL_POLYGON] = HwRenderPolygonOutline;
+    if (polygonMode == GL_FILL) {
+        return;
     }
-    if (asLines) {
-        hw.primCodes[ClassTriangles] = hw.primCodes[ClassLines];
-        hw.quad = RenderQuadAsLines;
-        hw.quadStrip = RenderQuadStripAsLines;
+    const bool lines = polygonMode == GL_LINE;
+    procs.render[GL_POLYGON] = lines ? HwRenderPolygonOutline : HwRenderPolygonCorners;
+    if (ChipFamily < 2048 || mode == GL_QUADS || mode == GL_QUAD_STRIP) {
+        hw.primCodes[ClassTriangles] = hw.primCodes[lines ? ClassLines : ClassPoints];
+        hw.quad = lines ? RenderQuadAsLines : RenderQuadAsPoints;
+        hw.quadStrip = lines ? RenderQuadStripAsLines : RenderQuadStripAsPoints;
     }
-    if (ChipFamily < 2048 && polygonMode == GL_LINE) {
-        procs.triangle = RenderTriAsLines;
-    } else if (ChipFamily < 2048 && polygonMode == GL_POINT) {
-        hw.primCodes[ClassTriangles] = hw.primCodes[ClassPoints];
-        hw.quad = RenderQuadAsPoints;
-        hw.quadStrip = RenderQuadStripAsPoints;
-        procs.triangle = RenderTriAsPoints;
+    if (ChipFamily < 2048) {
+        procs.triangle = lines ? RenderTriAsLines : RenderTriAsPoints;
     }
 }
 

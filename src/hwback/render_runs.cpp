@@ -152,23 +152,28 @@ const RenderProc HwRenderProcs[10] = {
     RenderHw<GL_QUAD_STRIP>, RenderHw<GL_POLYGON>,
 };
 
-// The boundary alone, without the seams between batches.
-static void RenderOutline(GLContext* context, Vertex* v, int count) {
+// The boundary alone, without the seams between batches. The first vertex colours a flat polygon.
+template <PrimClass Class> static void RenderBoundary(GLContext* context, Vertex* v, int count) {
     if (IsFaceCulled(context, count, [v](int i) { return v + i; })) {
         return;
     }
-    OpenRun(context, PrimLines, v, count);
+    OpenRun(context, Class, v, count);
     for (int i = 0; i < count; ++i) {
         if (!(v[i].flags & VertexEdge)) {
             continue;
         }
-        Vertex* end = v + (i + 1) % count;
-        if (HasMode(context, RMF_SMOOTH)) {
+        Vertex* end = v + (Class == ClassLines ? (i + 1) % count : i);
+        Vertex flat;
+        if (!HasMode(context, RMF_SMOOTH)) {
+            flat = InColorOf(v, end);
+            end = &flat;
+        }
+        if constexpr (Class == ClassLines) {
             Line(context, v + i, end);
         } else {
-            Vertex flat = InColorOf(v, end);
-            Line(context, v + i, &flat);
+            Point(context, end);
         }
     }
 }
-const RenderProc HwRenderPolygonOutline = RenderOutline;
+const RenderProc HwRenderPolygonOutline = RenderBoundary<ClassLines>,
+                 HwRenderPolygonCorners = RenderBoundary<ClassPoints>;

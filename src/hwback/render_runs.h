@@ -5,7 +5,7 @@
 
 using RenderProc = void (*)(GLContext*, Vertex* first, int count);
 extern const RenderProc HwRenderProcs[10];  // by GL mode
-extern const RenderProc HwRenderPolygonOutline;
+extern const RenderProc HwRenderPolygonOutline, HwRenderPolygonCorners;
 extern const RenderProc SwRenderProcs[10];  // the driver transforms
 
 // Other forms of triangles and quadrilaterals, for polygon modes.

@@ -77,14 +77,19 @@ static bool FrontBufferNeedsDriver(GLContext* context) {
            visible->top != box.y0 - y || visible->right != box.x1 - x || visible->bottom != box.y1 - y;
 }
 
-// The older family moves all depths evenly; the newer one doesn't know the slope of outlines that the driver makes.
-static bool PolygonOffsetNeedsDriver(const GLContext* context) {
-    constexpr uint32_t outlines = EnablePolygonOffsetPoint | EnablePolygonOffsetLine;
+// The chip gets outlines and corners as lines and points: it doesn't know their face.
+static bool UnfilledFacesNeedDriver(const GLContext* context) {
     const PolygonState& polygon = context->state.polygon;
-    const bool filled = polygon.frontMode == GL_FILL;
-    return polygon.offsetFactor != 0 &&
-           (ChipFamily < 2048 ? context->state.enable.bits & (outlines | EnablePolygonOffsetFill)
-                              : !filled && context->state.enable.bits & outlines);
+    const uint32_t enables = context->state.enable.bits;
+    const bool hasBackColors = enables & EnableLighting && context->state.lighting.model.twoSide;
+    const bool hasSlope = polygon.offsetFactor != 0 && enables & (EnablePolygonOffsetPoint | EnablePolygonOffsetLine);
+    return polygon.frontMode != GL_FILL && (context->hw.edgesHidden || hasBackColors || hasSlope);
+}
+
+// The older family moves all depths evenly.
+static bool PolygonOffsetNeedsDriver(const GLContext* context) {
+    constexpr uint32_t any = EnablePolygonOffsetPoint | EnablePolygonOffsetLine | EnablePolygonOffsetFill;
+    return ChipFamily < 2048 && context->state.polygon.offsetFactor != 0 && context->state.enable.bits & any;
 }
 
 bool NeedSoftwareTnl(GLContext* context) {
@@ -97,8 +102,7 @@ bool NeedSoftwareTnl(GLContext* context) {
     const bool largePrimitives = state.line.integerWidth != 1 || (ChipFamily < 2048 && HasLargePoints(context));
     const bool inParts = FrontBufferNeedsDriver(context);
     const bool litByVertex = context->hw.materialsInside && enable.bits & EnableLighting;
-    const bool withoutEdges = context->hw.edgesHidden && state.polygon.frontMode != GL_FILL;
-    return Chosen.disableTnL || litByVertex || withoutEdges || PolygonOffsetNeedsDriver(context) ||
+    return Chosen.disableTnL || litByVertex || UnfilledFacesNeedDriver(context) || PolygonOffsetNeedsDriver(context) ||
            TexturesNeedDriver(context) || ClipPlanesNeedDriver(context) ||
            state.polygon.frontMode != state.polygon.backMode || fourComponentVertices || testSuite ||
            IsPattern(context->hw.emulation) || (ApplicationId == AppAfxWindow && state.line.width > 1) ||

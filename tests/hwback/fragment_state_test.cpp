@@ -412,6 +412,14 @@ TEST_P(FragmentState, PolygonModesDrawNoDiagonals) {
             SCOPED_TRACE(testing::Message() << "primitive " << shape.primitive << std::hex << ", mode " << mode);
             glPolygonMode(GL_FRONT_AND_BACK, mode);
             Clear();
+            if (mode == GL_POINT) {  // a corner that is drawn twice is brighter
+                glEnable(GL_BLEND);
+                glBlendFunc(GL_ONE, GL_ONE);
+                glColor3ub(100, 100, 100);
+            } else {
+                glDisable(GL_BLEND);
+                glColor3ub(255, 255, 255);
+            }
             glBegin(shape.primitive);
             for (const auto& corner : shape.corners) {
                 glVertex2i(corner.first, corner.second);
@@ -421,7 +429,7 @@ TEST_P(FragmentState, PolygonModesDrawNoDiagonals) {
             const int drawn = picture.Count(0xFFFFFF);
             EXPECT_EQ(picture.At(25, 25), mode == GL_FILL ? 0xFFFFFFu : 0u);
             if (mode == GL_POINT) {
-                EXPECT_EQ(drawn, int(shape.corners.size()));
+                EXPECT_EQ(picture.Count(0x646464), int(shape.corners.size()));
             } else if (mode == GL_LINE) {
                 EXPECT_NEAR(drawn, shape.corners.size() == 4 ? 160 : 120, 3);
             }

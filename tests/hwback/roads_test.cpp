@@ -40,6 +40,14 @@ void Light() {
     glEnable(GL_LIGHTING);
 }
 
+void ShowRedBacks() {
+    const float red[] = {1, 0, 0, 1};
+    glMaterialfv(GL_BACK, GL_AMBIENT_AND_DIFFUSE, red);
+    glLightModeli(GL_LIGHT_MODEL_TWO_SIDE, 1);
+    Light();
+    glRotatef(180, 0, 1, 0);
+}
+
 void Floor() {  // reaches behind the eye
     glColor3f(0.8f, 0.4f, 0.8f);
     glBegin(GL_QUADS);
@@ -112,13 +120,8 @@ const struct {
     {"flat", [] { glShadeModel(GL_FLAT), Ring(GL_QUAD_STRIP, 80); }},
     {"lit", [] { Light(), Ring(GL_TRIANGLE_STRIP, 60); }},
     {"lit, flat", [] { Light(), glShadeModel(GL_FLAT), Ring(GL_QUADS, 60); }},
-    {"two sides",
-     [] {
-         const float red[] = {1, 0, 0, 1};
-         glMaterialfv(GL_BACK, GL_AMBIENT_AND_DIFFUSE, red);
-         glLightModeli(GL_LIGHT_MODEL_TWO_SIDE, 1);
-         Light(), glRotatef(180, 0, 1, 0), Ring(GL_TRIANGLES, 60);
-     }},
+    {"two sides", [] { ShowRedBacks(), Ring(GL_TRIANGLES, 60); }},
+    {"outlines of two sides", [] { ShowRedBacks(), glPolygonMode(GL_FRONT_AND_BACK, GL_LINE), Ring(GL_QUADS, 24); }},
     {"tracked colour", [] { glEnable(GL_COLOR_MATERIAL), Light(), Ring(GL_TRIANGLES, 60); }},
     {"culled", [] { glEnable(GL_CULL_FACE), Ring(GL_TRIANGLE_FAN, 30), glCullFace(GL_FRONT), Ring(GL_TRIANGLES, 60); }},
     {"outlines", [] { glPolygonMode(GL_FRONT_AND_BACK, GL_LINE), Ring(GL_QUAD_STRIP, 50), Ring(GL_POLYGON, 9, 1); }},
