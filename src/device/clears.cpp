@@ -126,7 +126,8 @@ static int AlignColorAddress(uint32_t* address, int bytesPerPixel) {
 static void WriteClearTargets(GLContext* context, const HwClear& clear, int* xOffset) {
     const RegisterImage& image = context->hw.built;
     const bool stereo = HasStereoPair(context->visual);
-    uint32_t format = image[REG_COLORBUF], address = image[REG_COLOR_ADDR],
+    constexpr uint32_t logicOps = 0x0F000000, copy = 0x0C000000;
+    uint32_t format = (image[REG_COLORBUF] & ~logicOps) | copy, address = image[REG_COLOR_ADDR],
              second = context->hw.wanted[REG_COLOR_ADDR2];
     if (const BufferRecord* surface = clear.colorSurface) {
         format = (format & ~0xFFFu) | (uint32_t(surface->pitchBytes) / 4 & 0xFFF);

@@ -197,6 +197,17 @@ TEST(Clear, ObeysTheColorMask) {
     EXPECT_EQ(Sim::SurfacePixel(Sim::FindSurface(Surface::BackBuffer), 3, 3), 0x0000FF00u);
 }
 
+TEST(Clear, TakesNoLogicOp) {
+    TestWindow window;
+    glEnable(GL_COLOR_LOGIC_OP);
+    glLogicOp(GL_COPY_INVERTED);
+    glClearColor(1, 0, 0, 1);
+    glRecti(0, 0, 1, 1);
+    glColorMask(GL_TRUE, GL_TRUE, GL_FALSE, GL_TRUE);  // clears whole pixels no more
+    glClear(GL_COLOR_BUFFER_BIT);
+    EXPECT_EQ(ReadPixel(17, 99) & 0xFFFF00, 0xFF0000u);
+}
+
 TEST(Clear, OfTheFrontBufferSparesOtherWindows) {
     TestWindow window;
     const WindowOptions onTop = {.client = {150, 100, 200, 150}, .className = "Top", .context = false};
