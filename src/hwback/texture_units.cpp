@@ -182,14 +182,21 @@ void ValidateHwTextures(GLContext* context) {
 
 // ---- Texture memory ------------------------------------------------------------------------------------------------
 
+static bool AnyUnitCombines(const GLContext* context) {
+    const TextureUnitState* units = context->state.texture.units;
+    return std::any_of(units, units + context->textures.activeCount,
+                       [](const TextureUnitState& unit) { return unit.env.mode == GL_COMBINE; });
+}
+
 // A border has no place in the chip's images, and a least level none in its words. Of a depth that isn't compared the
-// chip sees the leading bits, as a colour.
+// chip sees the leading bits, as a colour, and more of them as an alpha that only combiners ask for.
 static bool ChipSamples(const GLContext* context, const TextureObject* object) {
     const TextureParams& params = object->params;
     const TextureLevel& level = BaseLevel(object);
-    const bool readable = level.baseFormat != GL_DEPTH_COMPONENT ||
-                          (ComparesDepth(object) ? context->hw.emulation == Emulation::DepthComparison
-                                                 : params.depthTextureMode == GL_LUMINANCE);
+    const bool readable =
+        level.baseFormat != GL_DEPTH_COMPONENT ||
+        (ComparesDepth(object) ? context->hw.emulation == Emulation::DepthComparison
+                               : params.depthTextureMode == GL_LUMINANCE && !AnyUnitCombines(context));
     return !level.border && readable && !(IsMipmapFilter(params.minFilter) && params.minLod > 0);
 }
 

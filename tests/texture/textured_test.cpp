@@ -116,6 +116,18 @@ TEST_P(Textured, ChangesColoursAsTheEnvironmentSays) {
     }
 }
 
+// Its alpha is 1, which a combiner can ask for.
+TEST_P(Textured, ShowsADepthAsGrey) {
+    const GLushort depth = 0x8000;
+    glTexImage2D(GL_TEXTURE_2D, 0, GL_DEPTH_COMPONENT16, 1, 1, 0, GL_DEPTH_COMPONENT, GL_UNSIGNED_SHORT, &depth);
+    EXPECT_EQ(Draw().At(32, 32), 0x808080u);
+    glTexEnvi(GL_TEXTURE_ENV, GL_TEXTURE_ENV_MODE, GL_COMBINE);
+    glTexEnvi(GL_TEXTURE_ENV, GL_COMBINE_RGB, GL_REPLACE);
+    EXPECT_EQ(Draw().At(32, 32), 0x808080u);
+    glTexEnvi(GL_TEXTURE_ENV, GL_OPERAND0_RGB, GL_SRC_ALPHA);
+    EXPECT_EQ(Draw().At(32, 32), White);
+}
+
 TEST_P(Textured, TakesTheLevelThatFits) {
     const uint32_t colors[] = {Red, Green, Blue, White};
     for (int level = 0; level < 4; ++level) {
