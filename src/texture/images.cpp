@@ -111,11 +111,11 @@ static void TakeUpPixelState(GLContext* context) {
 }
 
 // Some applications ask for more than their chips had room for.
-static GLenum PatchInternalFormat(const GLContext* context, GLenum format) {
+static GLenum PatchInternalFormat(const GLContext* context, GLenum format, bool canCompress) {
     const uint32_t patches = context->appPatchFlags;
     const bool isRgb8 = format == 3 || format == GL_RGB8, isRgba8 = format == 4 || format == GL_RGBA8;
     if (patches & (PatchCompressRgba4 | PatchCompressRgba8)) {
-        if (context->state.texture.activeUnit != 0) {
+        if (context->state.texture.activeUnit != 0 || !canCompress) {
             return format;
         }
         if (patches & PatchCompressRgba8 && (isRgb8 || isRgba8)) {
@@ -204,8 +204,9 @@ void APIENTRY ExecTexImage1D(GLenum target, GLint level, GLint internalformat, G
 void APIENTRY ExecTexImage2D(GLenum target, GLint level, GLint internalformat, GLsizei width, GLsizei height,
                              GLint border, GLenum format, GLenum type, const GLvoid* pixels) {
     if (GLContext* context = GetContextOutsideBegin()) {
-        TexImage(context, {2, target, level, {}, {width, height, 1}},
-                 PatchInternalFormat(context, GLenum(internalformat)), border, format, type, pixels);
+        const GLenum stored =
+            PatchInternalFormat(context, GLenum(internalformat), border == 0 && IsS3TCSource(format, type));
+        TexImage(context, {2, target, level, {}, {width, height, 1}}, stored, border, format, type, pixels);
     }
 }
 void APIENTRY ExecTexImage3DEXT(GLenum target, GLint level, GLenum internalformat, GLsizei width, GLsizei height,

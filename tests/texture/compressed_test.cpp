@@ -298,6 +298,11 @@ TEST_P(Unasked, CompressionEndsWhenAPartChanges) {
     EXPECT_LE(Distance(picture.At(18, 14), 0x00FF00), 17);
     EXPECT_LE(Distance(Draw(100).At(32, 32), 0x00FF00), 17);  // the last level still belongs to it
     EXPECT_EQ(LevelParameter(GL_TEXTURE_INTERNAL_FORMAT, 4), GLint(GL_RGBA4));
+
+    SetFilter(GL_NEAREST);  // pixels that can't be compressed stay as they are
+    glTexImage2D(GL_TEXTURE_2D, 0, GL_RGBA8, 16, 16, 0, GL_BGRA, GL_UNSIGNED_BYTE, pixels.data());
+    EXPECT_EQ(LevelParameter(GL_TEXTURE_INTERNAL_FORMAT), GLint(GL_RGBA8));
+    EXPECT_EQ(Draw().At(32, 32), 0x00FF00u);
     EXPECT_EQ(glGetError(), GLenum(GL_NO_ERROR));
 }
 
