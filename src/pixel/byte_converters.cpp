@@ -57,17 +57,11 @@ template <int N> constexpr ByteConverter BytesRow(GLenum toFormat) {
     return {GL_UNSIGNED_BYTE, 4, GL_UNSIGNED_BYTE, toFormat, {ConvertToBytes<N, false>, ConvertToBytes<N, true>}};
 }
 
-constexpr int To565 = FindPackedType(Texel565), ToXrgb1555 = FindPackedType(TexelXrgb1555),
-              ToArgb1555 = FindPackedType(TexelArgb1555), ToArgb4444 = FindPackedType(TexelArgb4444);
+constexpr int ToXrgb1555 = FindPackedType(TexelXrgb1555), ToArgb4444 = FindPackedType(TexelArgb4444);
 constexpr ByteConverter ByteConverters[] = {
-    PackedRow<uint8_t, 1, To565>(),
-    PackedRow<uint8_t, 3, To565>(),
-    PackedRow<uint8_t, 4, To565>(),
     PackedRow<uint8_t, 1, ToXrgb1555>(),
     PackedRow<uint8_t, 3, ToXrgb1555>(),
     PackedRow<uint8_t, 4, ToXrgb1555>(),
-    PackedRow<uint8_t, 2, ToArgb1555>(),
-    PackedRow<uint8_t, 4, ToArgb1555>(),
     PackedRow<uint8_t, 2, ToArgb4444>(),
     PackedRow<uint8_t, 4, ToArgb4444>(),
     PackedRow<uint16_t, 3, ToXrgb1555>(),

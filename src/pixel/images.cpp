@@ -50,8 +50,6 @@ static void InitSpanInfo(PixelSpanInfo* span, int width, int height, int depth) 
     span->depth = depth;
 }
 
-constexpr PixelStoreState TightStore = {.alignment = 1};
-
 void DescribeClientImage(GLContext* context, PixelSpanInfo* span, GLenum format, GLenum type, const void* pixels) {
     span->src.format = format;
     span->src.type = type;
@@ -76,16 +74,6 @@ void InitPackSpanInfo(GLContext* context, PixelSpanInfo* span, int width, int he
                       GLenum type, void* pixels) {
     InitSpanInfo(span, width, height, depth);
     DescribePackedImage(context, span, format, type, pixels);
-}
-
-void DescribeTableImage(PixelImageDesc* image, int width, int height, GLenum baseFormat, const float* data) {
-    TakeStore(image, TightStore, width, height);
-    image->base = reinterpret_cast<uint8_t*>(const_cast<float*>(data));
-    image->format = baseFormat == GL_LUMINANCE || baseFormat == GL_INTENSITY ? GL_RED
-                    : baseFormat == GL_LUMINANCE_ALPHA                       ? FormatTableLuminanceAlpha
-                                                                             : baseFormat;
-    image->type = GL_FLOAT;
-    image->alignment = 4;
 }
 
 static uint64_t RoundUp(uint64_t size, int alignment) {
@@ -120,8 +108,7 @@ uint8_t* SkipImages(const PixelStoreState& store, int width, int height, GLenum 
 }
 
 static void ResetFlags(PixelSpanInfo* span) {
-    span->layoutDone = span->scaleToBuffer = span->transferOn = true;
-    span->tableStage = false;
+    span->scaleToBuffer = span->transferOn = true;
 }
 void ComputeSrcImageLayout(PixelSpanInfo* span) {
     LayOut(&span->src);

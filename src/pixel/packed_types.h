@@ -31,9 +31,7 @@ constexpr PackedType PackedTypes[] = {
     {GL_UNSIGNED_INT_8_8_8_8_REV, 4, 4, {{0, 8}, {8, 8}, {16, 8}, {24, 8}}, 0},
     {GL_UNSIGNED_INT_10_10_10_2, 4, 4, {{22, 10}, {12, 10}, {2, 10}, {0, 2}}, 0},
     {GL_UNSIGNED_INT_2_10_10_10_REV, 4, 4, {{0, 10}, {10, 10}, {20, 10}, {30, 2}}, 0},
-    {Texel565, 2, 3, {{11, 5}, {5, 6}, {0, 5}}, 0},
     {TexelXrgb1555, 2, 3, {{10, 5}, {5, 5}, {0, 5}}, 0x8000},
-    {TexelArgb1555, 2, 4, {{10, 5}, {5, 5}, {0, 5}, {15, 1}}, 0},
     {TexelArgb4444, 2, 4, {{8, 4}, {4, 4}, {0, 4}, {12, 4}}, 0},
 };
 constexpr int PackedTypeCount = std::size(PackedTypes);

@@ -40,8 +40,6 @@ void DescribePackedImage(GLContext* context, PixelSpanInfo* span, GLenum format,
 // The first image of a solid texture's, in the application's memory. Other calls skip no images.
 uint8_t* SkipImages(const PixelStoreState& store, int width, int height, GLenum format, GLenum type,
                     const void* pixels);
-// Describes the floats of a colour table as a source.
-void DescribeTableImage(PixelImageDesc* image, int width, int height, GLenum baseFormat, const float* data);
 
 // Describes a rectangle of the read buffer as the source, and cuts it to the window. False: nothing is left of it.
 void InitFramebufferReadSpan(GLContext* context, PixelSpanInfo* span, int x, int y, int width, int height);

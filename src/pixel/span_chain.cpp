@@ -81,7 +81,7 @@ struct ChainBuilder {
         if (clampIn) {
             Add(ClampSourceSpanUnit);
         }
-        if (transfer && src.format != GL_INTENSITY) {
+        if (transfer) {
             Add(FindTransferStep(src.format));
         } else if (expand) {
             Add(FindExpandStep(src.format, span->scaleToBuffer));
@@ -143,7 +143,7 @@ void BuildSpanChain(GLContext* context, PixelSpanInfo* span, PixelOperation oper
         const bool inRange = src.type == GL_BITMAP || src.type == GL_UNSIGNED_BYTE || src.type == GL_UNSIGNED_SHORT ||
                              src.type == GL_UNSIGNED_INT;
         const uint32_t modify = chain.IsColor() ? PixelModifyColor : PixelModifyDepth;
-        chain.clampIn = span->layoutDone && !isIndex && !inRange && !chain.HasModes(modify);
+        chain.clampIn = !isIndex && !inRange && !(span->transferOn && chain.HasModes(modify));  // which clamps too
     }
 
     bool convert = true;  // the formats differ, or the steps between want R, G, B, A
@@ -157,9 +157,6 @@ void BuildSpanChain(GLContext* context, PixelSpanInfo* span, PixelOperation oper
         chain.AddReadSteps();
     } else {
         chain.AddUnpackSteps(convert);
-    }
-    if (span->tableStage) {
-        chain.Add(ApplyTableScaleBias);
     }
     if (imaging && chain.HasModes(PixelPostColorMatrix)) {
         chain.Add(PostColorMatrixScaleBias);

@@ -46,8 +46,8 @@ enum PixelMode : uint32_t {
 };
 
 // Formats and types that only images of the driver's own have.
-constexpr GLenum FormatTableLuminanceAlpha = 1;  // of colour tables: two components
-enum TexelLayout : GLenum { Texel565, TexelXrgb1555, TexelArgb1555, TexelArgb4444 };  // 16-bit texels of the chip
+constexpr GLenum FormatTableLuminanceAlpha = 1;              // of colour tables: two components
+enum TexelLayout : GLenum { TexelXrgb1555, TexelArgb4444 };  // 16-bit texels of the chip
 
 // One end of a transfer of pixels: an image in memory, or the framebuffer, which has no address.
 struct PixelImageDesc {
@@ -88,16 +88,13 @@ struct PixelSpanInfo {
     uint32_t rasterZ;  // depth of drawn colours, as a fraction of the range
     // For each source pixel the columns that it covers; when minifying, for each column the pixel that it shows.
     int32_t* runTable;
-    float tableScale[4], tableBias[4];  // of a colour table that is loaded
-    int32_t count;                      // pixels of the row under way; a step that skips pixels lowers it
+    int32_t count;  // pixels of the row under way; a step that skips pixels lowers it
     int32_t modifierCount;
     SpanReader reader;
     SpanModifier modifiers[13];
     SpanWriter writer;
-    bool layoutDone;
     bool scaleToBuffer;  // colours travel in the colour buffer's units, not from 0 to 1
     bool transferOn;     // glPixelTransfer applies
-    bool tableStage;     // tableScale and tableBias apply
 };
 
 // A glBitmap call without its bits, as display lists keep it.

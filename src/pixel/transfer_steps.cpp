@@ -120,27 +120,19 @@ SpanModifier FindTransferStep(GLenum format) {
 
 // ---- Scale and bias of R, G, B, A ----------------------------------------------------------------------------------
 
-static void ScaleAndBias(int count, const void* in, void* out, const float scale[4], const float bias[4]) {
+void PostColorMatrixScaleBias(GLContext* context, PixelSpanInfo* span, const void* in, void* out) {
+    const auto [scale, givenBias] = context->state.pixel.postColorMatrix;
     const auto* from = static_cast<const float*>(in);
     auto* to = static_cast<float*>(out);
-    for (int i = 0; i < count; ++i, from += 4, to += 4) {
+    float bias[4];
+    for (int c = 0; c < 4; ++c) {
+        bias[c] = givenBias[c] * context->colorScales.scale[c];
+    }
+    for (int i = 0; i < span->count; ++i, from += 4, to += 4) {
         for (int c = 0; c < 4; ++c) {
             to[c] = from[c] * scale[c] + bias[c];
         }
     }
-}
-
-void ApplyTableScaleBias(GLContext*, PixelSpanInfo* span, const void* in, void* out) {
-    ScaleAndBias(span->count, in, out, span->tableScale, span->tableBias);
-}
-
-void PostColorMatrixScaleBias(GLContext* context, PixelSpanInfo* span, const void* in, void* out) {
-    const RgbaFactors& factors = context->state.pixel.postColorMatrix;
-    float bias[4];
-    for (int c = 0; c < 4; ++c) {
-        bias[c] = factors.bias[c] * context->colorScales.scale[c];
-    }
-    ScaleAndBias(span->count, in, out, factors.scale, bias);
 }
 
 void ClampSpanRgba(GLContext* context, PixelSpanInfo* span, const void* in, void* out) {

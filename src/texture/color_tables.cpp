@@ -249,10 +249,11 @@ void APIENTRY ExecGetColorTableEXT(GLenum target, GLenum format, GLenum type, GL
     }
     PixelSpanInfo span;
     InitPackSpanInfo(context, &span, table->width, 1, 1, format, type, data);
-    DescribeTableImage(&span.src, table->width, 1, table->baseFormat, nullptr);
-    span.src.base = table->data;
-    span.src.type = table->type;
-    span.src.alignment = BytesPerElement(table->type);
+    DescribeTable(&span.src, *table);
+    const GLenum base = table->baseFormat;  // luminance and intensity are answered as red
+    span.src.format = base == GL_LUMINANCE || base == GL_INTENSITY ? GLenum(GL_RED)
+                      : base == GL_LUMINANCE_ALPHA                 ? FormatTableLuminanceAlpha
+                                                                   : base;
     LayOutForTable(&span);
     TransferImage(context, &span);
 }

@@ -83,7 +83,7 @@ static GLenum* EnumParameter(TextureParams& params, GLenum pname, GLenum value, 
 template <class T> static void TranslateCompareSGIX(GLenum& pname, T& value) {
     if (pname == GL_TEXTURE_COMPARE_SGIX) {
         pname = GL_TEXTURE_COMPARE_MODE;
-        value = value == 0 ? T(GL_NONE) : ToEnum(value) == 1 ? T(GL_COMPARE_R_TO_TEXTURE) : T(-1);
+        value = ToEnum(value) == 0 ? T(GL_NONE) : ToEnum(value) == 1 ? T(GL_COMPARE_R_TO_TEXTURE) : T(-1);
     } else if (pname == GL_TEXTURE_COMPARE_OPERATOR_SGIX) {
         pname = GL_TEXTURE_COMPARE_FUNC;
         value = ToEnum(value) == GL_TEXTURE_LEQUAL_R_SGIX   ? T(GL_LEQUAL)

@@ -169,6 +169,12 @@ TEST_P(TextureCalls, PalettesColourIndexes) {
     EXPECT_EQ(glGetError(), GLenum(GL_NO_ERROR));
     EXPECT_EQ(Draw().Count(0x404040), 64 * 64);
 
+    const float tooBright[] = {1.5f, -1, 0.5f, 1};
+    glPixelTransferf(GL_RED_SCALE, 0.5f);  // not for tables
+    ReadPixel(0, 0);
+    setTable(GL_TEXTURE_2D, GL_RGBA, 1, GL_RGBA, GL_FLOAT, tooBright);
+    EXPECT_EQ(Draw().Count(0xFF0080), 64 * 64);
+
     setTable(GL_COLOR_TABLE, GL_RGBA, 4096, GL_RGBA, GL_UNSIGNED_BYTE, grays.data());
     EXPECT_EQ(glGetError(), GLenum(GL_TABLE_TOO_LARGE));
     GLint width = -1;

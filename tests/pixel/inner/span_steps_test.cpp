@@ -63,9 +63,7 @@ TEST_F(SpanSteps, PackedTypesKeepTheirComponentsBothWays) {
         {GL_UNSIGNED_INT_8_8_8_8_REV, 0x660033FF, {1, 0.2f, 0, 0.4f}},
         {GL_UNSIGNED_INT_10_10_10_2, 0xFFC00001, {1, 0, 0, 1 / 3.0f}},
         {GL_UNSIGNED_INT_2_10_10_10_REV, 0xC00003FF, {1, 0, 0, 1}},
-        {Texel565, 0x003A, {0, 1 / 63.0f, 26 / 31.0f}},
         {TexelXrgb1555, 0xFC00, {1, 0, 0}},
-        {TexelArgb1555, 0x801F, {0, 0, 1, 1}},
         {TexelArgb4444, 0x3F00, {1, 0, 0, 0.2f}},
     };
     for (const auto& c : cases) {
@@ -81,8 +79,9 @@ TEST_F(SpanSteps, PackedTypesKeepTheirComponentsBothWays) {
 TEST_F(SpanSteps, FiveBitsSurviveTheWayThroughFloats) {
     for (uint32_t word = 0; word < 0x10000; ++word) {
         float colors[3];
-        memcpy(colors, Run(FindUnpackStep(GL_RGB, Texel565, false), &word, 1, 3), sizeof colors);
-        ASSERT_EQ(*static_cast<const uint16_t*>(Run(FindPackStep(GL_RGB, Texel565), colors, 1, 3)), word);
+        memcpy(colors, Run(FindUnpackStep(GL_RGB, GL_UNSIGNED_SHORT_5_6_5, false), &word, 1, 3), sizeof colors);
+        ASSERT_EQ(*static_cast<const uint16_t*>(Run(FindPackStep(GL_RGB, GL_UNSIGNED_SHORT_5_6_5), colors, 1, 3)),
+                  word);
     }
 }
 
@@ -204,9 +203,7 @@ TEST_F(SpanSteps, BytesGoStraightToTexels) {
         GLenum toType, toFormat;
         uint32_t out;
     } cases[] = {
-        {GL_UNSIGNED_BYTE, GL_RGB, 3, {255, 128, 7}, Texel565, GL_RGB, 0xFC00},
-        {GL_UNSIGNED_BYTE, GL_RGBA, 4, {0, 0, 0, 0x7F}, TexelArgb1555, GL_RGBA, 0},
-        {GL_UNSIGNED_BYTE, GL_RGBA, 4, {0, 0, 0, 0x80}, TexelArgb1555, GL_RGBA, 0x8000},
+        {GL_UNSIGNED_BYTE, GL_RGB, 3, {255, 128, 7}, TexelXrgb1555, GL_RGB, 0xFE00},
         {GL_UNSIGNED_BYTE, GL_LUMINANCE, 1, {0x80}, TexelXrgb1555, GL_RGB, 0xC210},
         {GL_UNSIGNED_BYTE, GL_LUMINANCE_ALPHA, 2, {0xFF, 0x30}, TexelArgb4444, GL_RGBA, 0x3FFF},
         {GL_UNSIGNED_BYTE, GL_BGRA, 4, {1, 2, 3, 4}, GL_UNSIGNED_BYTE, GL_RGB, 0x010203},
