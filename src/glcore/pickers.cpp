@@ -109,14 +109,8 @@ static PointProc FindPointProc(const GLContext* context) {
     if (context->renderMode == GL_SELECT) {
         return SelectPoint;
     }
-    if (ProgramSizesPoints(context) || context->state.enable.bits & EnablePointSmooth) {
-        return SwRenderPointAntialiased;
-    }
-    const bool fog = FindFogMethod(context) != FogMethod::None;
-    if (HasMode(context, RMF_TEXTURE)) {
-        return fog ? SwRenderPointTexFog : SwRenderPointTex;
-    }
-    return fog ? SwRenderPointFog : SwRenderPointPlain;
+    const bool round = ProgramSizesPoints(context) || context->state.enable.bits & EnablePointSmooth;
+    return round ? SwRenderPointAntialiased : SwRenderPoint;
 }
 
 void PickPointProcs(GLContext* context) {

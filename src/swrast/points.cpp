@@ -16,16 +16,16 @@ float FindPointSize(const GLContext* context, const Vertex* vertex, float common
     return std::min(std::max(point.sizeMin, size), point.sizeMax);
 }
 
-static inline void ColorPoint(GLContext* context, const Vertex* vertex, bool textured, bool fogged, float out[4]) {
+static void ColorPoint(GLContext* context, const Vertex* vertex, float out[4]) {
     BufferColor(context, vertex->colors, out);
-    if (textured) {
+    if (HasMode(context, RMF_TEXTURE)) {
         constexpr float lod[MaxTextureUnits] = {1, 1, 1, 1};
         context->raster.procs.textureFragment(context, out, vertex->texCoord, lod);
         float secondary[3];
         SecondaryColor(context, vertex->colors, secondary);
         AddSecondary(context, secondary, out);
     }
-    if (fogged) {
+    if (FindFogMethod(context) != FogMethod::None) {
         BlendBufferFog(context, out, FogFactorOf(context, vertex));
     }
 }
@@ -45,13 +45,13 @@ static void ForVisiblePixels(const GLContext* context, double x0, double y0, dou
 
 // ---- Squares -------------------------------------------------------------------------------------------------------
 
-template <bool Textured, bool Fogged> static void RenderPoint(GLContext* context, const Vertex* vertex) {
+void SwRenderPoint(GLContext* context, Vertex* vertex) {
     Corner center;
     if (!PlaceCorner(context, vertex, center)) {
         return;
     }
     Fragment fragment = {.z = ClampDepth(Truncate<int64_t>(center.z))};
-    ColorPoint(context, vertex, Textured, Fogged, fragment.color);
+    ColorPoint(context, vertex, fragment.color);
     const float exactSize = FindPointSize(context, vertex, float(context->state.point.integerSize));
     const int size = std::max(Truncate<int>(exactSize + 0.5f), 1);
     const float toMiddle = size % 2 == 0 ? 0.5f : 0;  // an even square stands on a corner between pixels
@@ -61,19 +61,6 @@ template <bool Textured, bool Fogged> static void RenderPoint(GLContext* context
         fragment.y = row;
         context->raster.procs.storeFragment(context->buffers.draw, &fragment);
     });
-}
-
-void SwRenderPointPlain(GLContext* context, Vertex* vertex) {
-    RenderPoint<false, false>(context, vertex);
-}
-void SwRenderPointTex(GLContext* context, Vertex* vertex) {
-    RenderPoint<true, false>(context, vertex);
-}
-void SwRenderPointFog(GLContext* context, Vertex* vertex) {
-    RenderPoint<false, true>(context, vertex);
-}
-void SwRenderPointTexFog(GLContext* context, Vertex* vertex) {
-    RenderPoint<true, true>(context, vertex);
 }
 
 // ---- Discs ---------------------------------------------------------------------------------------------------------
@@ -104,8 +91,7 @@ void SwRenderPointAntialiased(GLContext* context, Vertex* vertex) {
         return;
     }
     Fragment whole = {.z = ClampDepth(Truncate<int64_t>(center.z))};
-    const bool fogged = FindFogMethod(context) != FogMethod::None;
-    ColorPoint(context, vertex, HasMode(context, RMF_TEXTURE), fogged, whole.color);
+    ColorPoint(context, vertex, whole.color);
     // At whole coordinates it lies in the middle of a pixel, not between four.
     const float radius = FindPointSize(context, vertex, context->state.point.quantizedSize) * 0.5f;
     const float x = center.x - 0.5f, y = center.y - 0.5f;

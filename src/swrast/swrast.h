@@ -5,10 +5,7 @@
 
 // ---- Points, lines, triangles --------------------------------------------------------------------------------------
 
-void SwRenderPointPlain(GLContext*, Vertex*);
-void SwRenderPointTex(GLContext*, Vertex*);
-void SwRenderPointFog(GLContext*, Vertex*);
-void SwRenderPointTexFog(GLContext*, Vertex*);
+void SwRenderPoint(GLContext*, Vertex*);
 void SwRenderPointAntialiased(GLContext*, Vertex*);
 // The size that a point has from its program or by its distance, or else shares with all.
 float FindPointSize(const GLContext*, const Vertex*, float common);

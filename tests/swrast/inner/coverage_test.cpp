@@ -274,7 +274,7 @@ TEST_F(Coverage, PointsAreSquares) {
     for (const auto& row : rows) {
         Pick();
         context->state.point.integerSize = row.size;
-        SwRenderPointPlain(context.get(), At(0, {10.7f, 4.2f}));
+        SwRenderPoint(context.get(), At(0, {10.7f, 4.2f}));
         ASSERT_EQ(int(drawn.size()), row.size * row.size);
         EXPECT_EQ(drawn.front(), std::pair(row.x, row.y));
         EXPECT_EQ(drawn.back(), std::pair(row.x + row.size - 1, row.y + row.size - 1));
@@ -307,7 +307,7 @@ TEST_F(Coverage, NothingComesOfPlacesNowhere) {
             Line({value, 1}, {20, 5}, draw);
             Line({3, 1}, {20, value}, draw);
         }
-        for (const PointProc draw : {SwRenderPointPlain, SwRenderPointAntialiased}) {
+        for (const PointProc draw : {SwRenderPoint, SwRenderPointAntialiased}) {
             draw(context.get(), At(0, {value, 5}));
             draw(context.get(), At(0, {5, value}));
         }
@@ -316,10 +316,10 @@ TEST_F(Coverage, NothingComesOfPlacesNowhere) {
     context->state.point.quantizedSize = 1e9f;
     context->state.point.integerSize = 1 << 30;
     SwRenderPointAntialiased(context.get(), At(0, {5, 5}));
-    SwRenderPointPlain(context.get(), At(0, {5, 5}));
+    SwRenderPoint(context.get(), At(0, {5, 5}));
     EXPECT_EQ(drawn.size(), 2u * Size * Size);
     context->window.clipBox = {};
-    SwRenderPointPlain(context.get(), At(0, {5, 5}));
+    SwRenderPoint(context.get(), At(0, {5, 5}));
     Line({5, 5}, {20, 10});
     Triangle({0, 0}, {Size, 0}, {0, Size});
     Triangle({0, 0}, {Size, 0}, {0, Size}, SwFillTriangleAntialiased);
