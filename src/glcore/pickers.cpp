@@ -226,7 +226,6 @@ static void PickSamplers(TextureObject* object) {
 
 void PickTextureProcs(GLContext* context) {
     RasterProcs& raster = context->raster.procs;
-    bool needsLod = false;
     for (int unit = 0; unit < context->textures.activeCount; ++unit) {
         TextureObject* object = context->textures.current[unit];
         raster.unitSample[unit] = nullptr;
@@ -245,10 +244,7 @@ void PickTextureProcs(GLContext* context) {
         raster.unitEnv[unit] =
             FindTextureEnvProc(context->state.texture.units[unit].env.mode, object->effectiveBaseFormat);
         raster.unitSample[unit] = object->sample;
-        raster.unitLodScale[unit] = std::exp2(2 * TextureLevelBias(context, unit));
-        needsLod |= object->sample != SampleTextureOneFilter;
+        raster.unitLodScale[unit] =
+            object->sample == SampleTextureOneFilter ? 0 : std::exp2(2 * TextureLevelBias(context, unit));
     }
-    raster.lineLod = needsLod ? ComputeRhoLine : ZeroRhoLine;
-    raster.polygonLod = needsLod ? ComputeRhoPolygon : ZeroRhoPolygon;
-    raster.textureFragment = TextureFragment;
 }

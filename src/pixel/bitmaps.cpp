@@ -6,13 +6,13 @@
 #include "glcore/glcore.h"
 #include "icd/entries.h"
 #include "pixel/pixel.h"
+#include "swrast/swrast.h"
 #include "texture/texture.h"
 
 void ShadeRasterFragment(GLContext* context, Fragment* fragment) {
     const Vertex& raster = context->state.rasterVertex;
     if (context->textures.activeCount > 0) {
-        constexpr float lodFactors[MaxTextureUnits] = {1, 1, 1, 1};
-        context->raster.procs.textureFragment(context, fragment->color, raster.texCoord, lodFactors);
+        TextureFragment(context, fragment->color, raster.texCoord, nullptr);
     }
     if (context->state.enable.bits & EnableFog) {
         context->raster.procs.applyFog(context, fragment, raster.eye[2]);

@@ -50,7 +50,7 @@ VaryingQuads::VaryingQuads(const GLContext* context)
     if (HasMode(context, RMF_TEXTURE)) {
         end = TexCoordQuad + context->textures.activeCount;
     } else if (FindFogMethod(context) >= FogMethod::Factors) {
-        end = LodQuad;
+        end = TexCoordQuad;
     }
 }
 

@@ -18,7 +18,7 @@ struct VaryingQuads {
     int first, end;
     explicit VaryingQuads(const GLContext* context);
 };
-// Fills in what varies, all but the levels of detail. The colours may be another vertex's.
+// Fills in what varies. The colours may be another vertex's.
 void FillCornerValues(GLContext* context, const Vertex* vertex, const float (*colors)[4], Corner& corner);
 float FogFactorOf(GLContext* context, const Vertex* vertex);
 // Depth as fragments have it.

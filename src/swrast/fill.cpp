@@ -76,7 +76,7 @@ void Filler::StartLeft(const Corner& from, const Corner& to, int row) {
         const int columns = left.xStep[carry];
         RowStep& step = rowStep[carry];
         for (int i = setup.varying.first; i < setup.varying.end; ++i) {
-            QuadAt(step.values, i) = float(columns) * QuadAt(setup.slopes.dx, i) + QuadAt(setup.slopes.dy, i);
+            QuadAt(step.values, i) = float(columns) * QuadAt(span.step, i) + QuadAt(span.rowStep, i);
         }
         step.z = Truncate<int64_t>(columns * setup.zDx + setup.zDy);
         step.depthBytes = HasMode(context, RMF_DEPTH) ? ByteStep(buffers.depth, columns, 1) : 0;

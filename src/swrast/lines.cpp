@@ -58,12 +58,6 @@ static void StartRun(GLContext* context, const Segment& segment, int major, floa
 
 // ---- Values --------------------------------------------------------------------------------------------------------
 
-static void FindLevelsOfDetail(GLContext* context, Corner& end) {
-    for (int unit = 0; unit < context->textures.activeCount; ++unit) {
-        end.values.lod[unit] = context->raster.procs.lineLod(context, unit) * end.values.texCoord[unit][3];
-    }
-}
-
 static void Interpolate(GLContext* context, Segment& segment, const Vertex* a, const Vertex* b) {
     SpanState& span = context->raster.span;
     auto& [first, second] = segment.ends;
@@ -72,17 +66,12 @@ static void Interpolate(GLContext* context, Segment& segment, const Vertex* a, c
         const Vertex* firstColor = HasMode(context, RMF_SMOOTH) ? a : b;
         FillCornerValues(context, a, firstColor->colors, first);
         FillCornerValues(context, b, b->colors, second);
-        if (HasMode(context, RMF_TEXTURE)) {
-            context->raster.line.first = a;
-            context->raster.line.second = b;
-            FindLevelsOfDetail(context, first);
-            FindLevelsOfDetail(context, second);
-        }
     }
     const float inverse = 1 / segment.length, offset = segment.firstOffset;
     for (int i = varying.first; i < varying.end; ++i) {
         const Quad step = (QuadAt(second.values, i) - QuadAt(first.values, i)) * inverse;
         QuadAt(span.step, i) = step;
+        QuadAt(span.rowStep, i) = Quad{};
         QuadAt(span.start, i) = QuadAt(first.values, i) + step * (i == ColorQuad ? 0 : offset);
     }
     if (!HasMode(context, RMF_INTERP_COLOR)) {

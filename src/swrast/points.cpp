@@ -19,8 +19,7 @@ float FindPointSize(const GLContext* context, const Vertex* vertex, float common
 static void ColorPoint(GLContext* context, const Vertex* vertex, float out[4]) {
     BufferColor(context, vertex->colors, out);
     if (HasMode(context, RMF_TEXTURE)) {
-        constexpr float lod[MaxTextureUnits] = {1, 1, 1, 1};
-        context->raster.procs.textureFragment(context, out, vertex->texCoord, lod);
+        TextureFragment(context, out, vertex->texCoord, nullptr);
         float secondary[3];
         SecondaryColor(context, vertex->colors, secondary);
         AddSecondary(context, secondary, out);

@@ -54,11 +54,10 @@ const StagePair ShadeSpanFlat = {Shade<false>, Shade<false>};
 
 template <bool Masked> static bool Texture(GLContext* context) {
     SpanState& span = context->raster.span;
-    const auto textureFragment = context->raster.procs.textureFragment;
     SpanValues at = span.start;
     for (int i = 0; i < span.length; ++i) {
         if (!Masked || IsLive(span, i)) {
-            textureFragment(context, span.fragmentColors[i], at.texCoord, at.lod);
+            TextureFragment(context, span.fragmentColors[i], at.texCoord, &span);
             AddSecondary(context, at.secondary, span.fragmentColors[i]);
         }
         for (int quad = FogQuad; quad < SpanQuadCount; ++quad) {

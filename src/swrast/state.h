@@ -80,7 +80,6 @@ struct SpanValues {
     float color[4];                      // R, G, B, A in colour-buffer units; the index in the first
     float fog;                           // the factor, or the distance with a GL_NICEST hint
     float secondary[3];                  // R, G, B that come on top of textures
-    float lod[MaxTextureUnits];          // the level-of-detail factor, times q
     float texCoord[MaxTextureUnits][4];  // s, t, r, q
 };
 
@@ -90,8 +89,8 @@ struct SpanState {
     int32_t x, y;
     int32_t length;
     int64_t z, zStep;
-    SpanValues start, step;
-    uint32_t flatPixel;  // the start's colour as the buffer holds it, while the colour doesn't vary
+    SpanValues start, step, rowStep;  // the last leads to the row below; 0 along lines
+    uint32_t flatPixel;               // the start's colour as the buffer holds it, while the colour doesn't vary
     uint8_t* depthAddress;
     uint8_t* stencilAddress;  // of the byte that holds the stencil value
     float (*fragmentColors)[4];
@@ -104,7 +103,6 @@ struct SpanState {
 // The path of a line: a fragment for each pixel of its major axis. The other coordinate has a fraction in units of
 // 2^-31; steps come in pairs, without a carry out of the fraction and with one.
 struct LineRunState {
-    const Vertex *first, *second;
     bool alongY;   // the major axis
     int32_t rows;  // the runs side by side that make up the line's width
     uint32_t error, errorStep;
@@ -114,11 +112,6 @@ struct LineRunState {
     float along, across, alongStep[2], acrossStep[2];
     float length;
     float stippleStart;  // the pattern's position at the first vertex, in pixels
-};
-
-// How the values of a triangle change from pixel to pixel and from row to row.
-struct SpanSlopes {
-    SpanValues dx, dy;
 };
 
 // A stage in its form for whole runs, and the one for runs with a partial coverage mask.
@@ -171,10 +164,7 @@ struct RasterProcs {
 
     TextureSampler unitSample[MaxTextureUnits];
     TextureEnvProc unitEnv[MaxTextureUnits];
-    float unitLodScale[MaxTextureUnits];  // the bias of its levels, as a squared factor
-    float (*lineLod)(GLContext*, int unit);
-    float (*polygonLod)(GLContext*, int unit, const SpanSlopes&, float s, float t, float r, float q);
-    void (*textureFragment)(GLContext*, float color[4], const float (*coords)[4], const float* lodFactors);
+    float unitLodScale[MaxTextureUnits];  // the bias of its levels, as a squared factor; 0: it has one filter
 };
 
 // The alpha test for each of 256 levels.

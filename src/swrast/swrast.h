@@ -118,11 +118,10 @@ TEXTURE_FILTER(FilterLinearMipmapLinear)
 // The environment procedure for a mode and a base format of the texture; never null.
 TextureEnvProc FindTextureEnvProc(GLenum mode, GLenum baseFormat);
 
-void TextureFragment(GLContext*, float color[4], const float (*coords)[4], const float* lodFactors);
-float ZeroRhoLine(GLContext*, int unit);
-float ComputeRhoLine(GLContext*, int unit);
-float ZeroRhoPolygon(GLContext*, int unit, const SpanSlopes&, float s, float t, float r, float q);
-float ComputeRhoPolygon(GLContext*, int unit, const SpanSlopes&, float s, float t, float r, float q);
+// The span tells how coordinates change around the fragment; null for one that stands alone.
+void TextureFragment(GLContext*, float color[4], const float (*coords)[4], const SpanState* span);
+// The squared number of texels that lie between a pixel with such coordinates and the next one, by their steps.
+float FindTexelStep(const TextureObject* object, const float coords[4], const float step[4]);
 
 void PickFragmentStoreProcs(GLContext*);
 void PickBlendProcs(GLContext*);

@@ -130,33 +130,39 @@ TextureEnvProc FindTextureEnvProc(GLenum mode, GLenum baseFormat) {
 
 // ---- Fragments -----------------------------------------------------------------------------------------------------
 
-static void SampleUnit(GLContext* context, int unit, const float coords[4], float lodFactor, TexelBytes* texel) {
+static void SampleUnit(GLContext* context, int unit, const float coords[4], const SpanState* span, TexelBytes* texel) {
+    const RasterProcs& procs = context->raster.procs;
+    const TextureObject* object = context->textures.current[unit];
     const float w = coords[3] == 0 ? 0 : 1 / coords[3];
-    context->raster.procs.unitSample[unit](context->textures.current[unit], texel, coords[0] * w, coords[1] * w,
-                                           coords[2] * w, lodFactor * w);
+    float rho2 = 0;
+    if (span && procs.unitLodScale[unit] > 0) {
+        rho2 = procs.unitLodScale[unit] * std::max(FindTexelStep(object, coords, span->step.texCoord[unit]),
+                                                   FindTexelStep(object, coords, span->rowStep.texCoord[unit]));
+    }
+    procs.unitSample[unit](object, texel, coords[0] * w, coords[1] * w, coords[2] * w, rho2);
 }
 
 // In a window of colour indexes the texels are indexes too.
-static void TextureIndex(GLContext* context, float color[4], const float (*coords)[4], const float* lodFactors) {
+static void TextureIndex(GLContext* context, float color[4], const float (*coords)[4], const SpanState* span) {
     for (int unit = 0; unit < context->textures.activeCount; ++unit) {
         if (context->textures.current[unit]->effectiveBaseFormat == GL_COLOR_INDEX) {
             TexelBytes texel = {};
-            SampleUnit(context, unit, coords[unit], lodFactors[unit], &texel);
+            SampleUnit(context, unit, coords[unit], span, &texel);
             color[0] = texel.b[0];
         }
     }
 }
 
-void TextureFragment(GLContext* context, float color[4], const float (*coords)[4], const float* lodFactors) {
+void TextureFragment(GLContext* context, float color[4], const float (*coords)[4], const SpanState* span) {
     if (!context->visual.rgba) {
-        return TextureIndex(context, color, coords, lodFactors);
+        return TextureIndex(context, color, coords, span);
     }
     const SwColorBuffer& buffer = context->buffers.front;
     const int units = context->textures.activeCount;
     TextureBlend blend = {};
     for (int unit = 0; unit < units; ++unit) {
         TexelBytes texel = {};
-        SampleUnit(context, unit, coords[unit], lodFactors[unit], &texel);
+        SampleUnit(context, unit, coords[unit], span, &texel);
         for (int c = 0; c < 4; ++c) {
             blend.texels[unit][c] = float(texel.b[c]) / 255;
         }

@@ -79,20 +79,22 @@ struct Place {
     float s, t, r;
 };
 
+int LongestAxis(const float direction[3]) {
+    const float s = std::fabs(direction[0]), t = std::fabs(direction[1]), r = std::fabs(direction[2]);
+    return s > t && s > r ? 0 : t > s && t > r ? 1 : 2;
+}
+
 // The face of a cube that a direction meets, and where.
 Place FindPlace(const TextureObject* object, float s, float t, float r) {
     if (object->dimension != 6) {
         return {0, s, t, r};
     }
-    const float sizes[3] = {std::fabs(s), std::fabs(t), std::fabs(r)};
-    const int axis = sizes[0] > sizes[1] && sizes[0] > sizes[2]   ? 0
-                     : sizes[1] > sizes[0] && sizes[1] > sizes[2] ? 1
-                                                                  : 2;
     const float direction[3] = {s, t, r};
+    const int axis = LongestAxis(direction);
     const bool positive = direction[axis] > 0;
     const float across[3] = {positive ? -r : r, s, positive ? s : -s};
     const float down[3] = {-t, positive ? r : -r, -t};
-    const float size = sizes[axis];
+    const float size = std::fabs(direction[axis]);
     return {axis * 2 + !positive, (across[axis] / size + 1) / 2, (down[axis] / size + 1) / 2, 0};
 }
 
@@ -198,47 +200,20 @@ void SampleTextureMipmap(const TextureObject* object, TexelBytes* texel, float s
 
 // ---- The scale between texels and pixels ---------------------------------------------------------------------------
 
-float ZeroRhoLine(GLContext*, int) {
-    return 0;
-}
-float ZeroRhoPolygon(GLContext*, int, const SpanSlopes&, float, float, float, float) {
-    return 0;
-}
-
-// The squared way in texels between two places that are given with their q.
-static float SquaredWay(const TextureObject* object, const float from[4], const float to[4]) {
+float FindTexelStep(const TextureObject* object, const float coords[4], const float step[4]) {
     const TextureLevel& level = object->faces[0][object->params.baseLevel];
-    const float sizes[3] = {level.innerWidthF, level.innerHeightF, object->dimension > 2 ? level.innerDepthF : 0};
-    const float scaleFrom = from[3] == 0 ? 0 : 1 / from[3], scaleTo = to[3] == 0 ? 0 : 1 / to[3];
+    float sizes[3] = {level.innerWidthF, level.innerHeightF, level.innerDepthF};
+    int axes = object->dimension, divisor = 3;
+    if (object->dimension == 6) {  // a face is 2 wide, at the distance 1
+        std::fill_n(sizes, 3, level.innerWidthF / 2);
+        axes = 3;
+        divisor = LongestAxis(coords);
+    }
+    const float w = coords[divisor] == 0 ? 0 : 1 / coords[divisor];
     float sum = 0;
-    for (int i = 0; i < 3; ++i) {
-        const float way = (to[i] * scaleTo - from[i] * scaleFrom) * sizes[i];
-        sum += way * way;
+    for (int i = 0; i < axes; ++i) {
+        const float texels = (step[i] - coords[i] * w * step[divisor]) * w * sizes[i];
+        sum += texels * texels;
     }
     return sum;
-}
-
-// Over two pixels, from one neighbour to the other.
-static float SquaredStep(const TextureObject* object, const float at[4], const float slope[4]) {
-    float before[4], after[4];
-    for (int i = 0; i < 4; ++i) {
-        before[i] = at[i] - slope[i];
-        after[i] = at[i] + slope[i];
-    }
-    return SquaredWay(object, before, after) / 4;
-}
-
-float ComputeRhoPolygon(GLContext* context, int unit, const SpanSlopes& slopes, float s, float t, float r, float q) {
-    const TextureObject* object = context->textures.current[unit];
-    const float at[4] = {s, t, r, q};
-    return context->raster.procs.unitLodScale[unit] * std::max(SquaredStep(object, at, slopes.dx.texCoord[unit]),
-                                                               SquaredStep(object, at, slopes.dy.texCoord[unit]));
-}
-
-// The same along the whole line.
-float ComputeRhoLine(GLContext* context, int unit) {
-    const Vertex *a = context->raster.line.first, *b = context->raster.line.second;
-    const float dx = b->window[0] - a->window[0], dy = b->window[1] - a->window[1], length2 = dx * dx + dy * dy;
-    const float way = SquaredWay(context->textures.current[unit], a->texCoord[unit], b->texCoord[unit]);
-    return length2 > 0 ? context->raster.procs.unitLodScale[unit] * way / length2 : 0;
 }

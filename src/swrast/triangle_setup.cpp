@@ -40,22 +40,11 @@ static Quad SlopeY(const CrossFactors& factors, Quad top, Quad middle) {
     return middle * factors.topX - top * factors.middleX;
 }
 
-static void FindSlopes(const TriangleSetup& setup, const CrossFactors& factors, SpanSlopes& slopes, int quad) {
+static void FindSlopes(const TriangleSetup& setup, const CrossFactors& factors, SpanState& span, int quad) {
     const Quad bottom = QuadAt(setup.bottom->values, quad);
     const Quad top = QuadAt(setup.top->values, quad) - bottom, middle = QuadAt(setup.middle->values, quad) - bottom;
-    QuadAt(slopes.dx, quad) = SlopeX(factors, top, middle);
-    QuadAt(slopes.dy, quad) = SlopeY(factors, top, middle);
-}
-
-void TriangleSetup::FindLevelsOfDetail(const CrossFactors& factors) {
-    const auto rho2 = context->raster.procs.polygonLod;
-    for (Corner& corner : corners) {
-        for (int unit = 0; unit < context->textures.activeCount; ++unit) {
-            const float* at = corner.values.texCoord[unit];
-            corner.values.lod[unit] = rho2(context, unit, slopes, at[0], at[1], at[2], at[3]) * at[3];
-        }
-    }
-    FindSlopes(*this, factors, slopes, LodQuad);
+    QuadAt(span.step, quad) = SlopeX(factors, top, middle);
+    QuadAt(span.rowStep, quad) = SlopeY(factors, top, middle);
 }
 
 void TriangleSetup::Interpolate(const Vertex* a, const Vertex* b, const Vertex* c) {
@@ -72,12 +61,8 @@ void TriangleSetup::Interpolate(const Vertex* a, const Vertex* b, const Vertex* 
         FillCornerValues(context, b, b->colors, corners[1]);
         FillCornerValues(context, c, c->colors, corners[2]);
         for (int i = varying.first; i < varying.end; ++i) {
-            FindSlopes(*this, factors, slopes, i);
+            FindSlopes(*this, factors, span, i);
         }
-        if (HasMode(context, RMF_TEXTURE)) {
-            FindLevelsOfDetail(factors);
-        }
-        span.step = slopes.dx;
     }
     if (!HasMode(context, RMF_INTERP_COLOR)) {
         BufferColor(context, context->geometry.provoking->colors, span.start.color);
@@ -104,7 +89,7 @@ void TriangleSetup::SetStart(const Corner& from, float x, float y) {
     const float dx = x - from.x, dy = y - from.y;
     SpanState& span = context->raster.span;
     for (int i = varying.first; i < varying.end; ++i) {
-        QuadAt(span.start, i) = QuadAt(from.values, i) + dx * QuadAt(slopes.dx, i) + dy * QuadAt(slopes.dy, i);
+        QuadAt(span.start, i) = QuadAt(from.values, i) + dx * QuadAt(span.step, i) + dy * QuadAt(span.rowStep, i);
     }
     span.z = Truncate<int64_t>(from.z + dx * zDx + dy * zDy + zOffset);
 }

@@ -9,7 +9,6 @@ struct TriangleSetup {
     Corner corners[3];  // half a pixel further than the vertices: rounded down, they name the first pixel to draw
     const Corner *top, *middle, *bottom;
     bool longEdgeLeft;  // the edge from top to bottom
-    SpanSlopes slopes;
     double zDx, zDy;
 
     explicit TriangleSetup(GLContext* context) : context(context), varying(context) {}
@@ -23,7 +22,6 @@ struct TriangleSetup {
     void StartSpan(const Corner& from, int x, int y);
 
 private:
-    void FindLevelsOfDetail(const struct CrossFactors& factors);
     double FindOffset() const;
 
     double zOffset;

@@ -84,9 +84,7 @@ void GenerateCoordinates(GLint mode, std::initializer_list<GLenum> coordinates =
     }
 }
 
-// Without smaller levels, of which the processor finds the right one only for small faces.
 void TexturedFloor(float q = 1) {
-    glTexParameteri(GL_TEXTURE_2D, GL_TEXTURE_MIN_FILTER, GL_LINEAR);
     const float corners[4][2] = {{-3, 2}, {3, 2}, {3, -12}, {-3, -12}};
     glBegin(GL_QUADS);
     for (const auto& corner : corners) {
