@@ -201,7 +201,7 @@ void SampleTextureMipmap(const TextureObject* object, TexelBytes* texel, float s
 // ---- The scale between texels and pixels ---------------------------------------------------------------------------
 
 float FindTexelStep(const TextureObject* object, const float coords[4], const float step[4]) {
-    const TextureLevel& level = object->faces[0][object->params.baseLevel];
+    const TextureLevel& level = object->faces[0][std::min(object->params.baseLevel, MaxTextureLevels - 1)];
     float sizes[3] = {level.innerWidthF, level.innerHeightF, level.innerDepthF};
     int axes = object->dimension, divisor = 3;
     if (object->dimension == 6) {  // a face is 2 wide, at the distance 1
