@@ -32,13 +32,11 @@ static uint8_t ReadTextureUnit(ProgramParser* parser) {
 }
 
 // 'front.' or 'back.' before a property; 0, the front, without them.
-static uint8_t ReadFace(ProgramParser* parser, bool* given = nullptr) {
-    const bool front = SkipKeyword(parser, KEY_FRONT), back = !front && SkipKeyword(parser, KEY_BACK);
-    if (front || back) {
+static uint8_t ReadFace(ProgramParser* parser) {
+    const bool back = IsKeyword(parser, KEY_BACK);
+    if (back || IsKeyword(parser, KEY_FRONT)) {
+        NextProgramToken(parser);
         ExpectProgramToken(parser, TOKEN_DOT);
-    }
-    if (given) {
-        *given = front || back;
     }
     return back;
 }
@@ -284,10 +282,21 @@ static void ParseMatrix(ProgramParser* parser, ProgramVariable* variable, Progra
 
 // ---- State ---------------------------------------------------------------------------------------------------------
 
-static uint8_t ReadLight(ProgramParser* parser) {
-    const auto light = uint8_t(ReadBracketedIndex(parser, MaxLights, "invalid light number"));
+// Reads '.' and a property's word.
+template <size_t N> static BindingToken ReadProperty(ProgramParser* parser, const Word (&words)[N], const char* error) {
     ExpectProgramToken(parser, TOKEN_DOT);
-    return light;
+    return BindingToken(ReadWord(parser, words, error));
+}
+
+static void ParseMaterial(ProgramParser* parser, ProgramBinding* binding) {
+    constexpr Word properties[] = {{KEY_AMBIENT, BIND_MATERIAL_AMBIENT},
+                                   {KEY_DIFFUSE, BIND_MATERIAL_DIFFUSE},
+                                   {KEY_SPECULAR, BIND_MATERIAL_SPECULAR},
+                                   {KEY_EMISSION, BIND_MATERIAL_EMISSION},
+                                   {KEY_SHININESS, BIND_MATERIAL_SHININESS}};
+    ExpectProgramToken(parser, TOKEN_DOT);
+    binding->selector1 = ReadFace(parser);
+    binding->token = BindingToken(ReadWord(parser, properties, "invalid material property"));
 }
 
 static void ParseLight(ProgramParser* parser, ProgramBinding* binding) {
@@ -295,86 +304,82 @@ static void ParseLight(ProgramParser* parser, ProgramBinding* binding) {
                                    {KEY_SPECULAR, BIND_LIGHT_SPECULAR},       {KEY_POSITION, BIND_LIGHT_POSITION},
                                    {KEY_ATTENUATION, BIND_LIGHT_ATTENUATION}, {KEY_HALF, BIND_LIGHT_HALF},
                                    {KEY_SPOT, BIND_LIGHT_SPOT_DIRECTION}};
-    binding->selector1 = ReadLight(parser);
-    binding->token = BindingToken(ReadWord(parser, properties, "invalid light property"));
+    binding->selector1 = uint8_t(ReadBracketedIndex(parser, MaxLights, "invalid light number"));
+    binding->token = ReadProperty(parser, properties, "invalid light property");
     if (binding->token == BIND_LIGHT_SPOT_DIRECTION) {
         constexpr Word direction[] = {{KEY_DIRECTION, 0}};
-        ExpectProgramToken(parser, TOKEN_DOT);
-        ReadWord(parser, direction, "invalid spot light property");
+        ReadProperty(parser, direction, "invalid spot light property");
     }
 }
 
 static void ParseLightModel(ProgramParser* parser, ProgramBinding* binding) {
     constexpr Word properties[] = {{KEY_SCENECOLOR, BIND_LIGHTMODEL_SCENECOLOR},
                                    {KEY_AMBIENT, BIND_LIGHTMODEL_AMBIENT}};
-    bool hasFace = false;
     ExpectProgramToken(parser, TOKEN_DOT);
-    binding->selector1 = ReadFace(parser, &hasFace);
+    const bool hasFace = IsKeyword(parser, KEY_FRONT) || IsKeyword(parser, KEY_BACK);
+    binding->selector1 = ReadFace(parser);
     if (hasFace && IsKeyword(parser, KEY_AMBIENT)) {
         return RaiseProgramError(parser, "invalid light model property");
     }
     binding->token = BindingToken(ReadWord(parser, properties, "invalid light model property"));
 }
 
+static void ParseLightProduct(ProgramParser* parser, ProgramBinding* binding) {
+    constexpr Word properties[] = {{KEY_AMBIENT, BIND_LIGHTPROD_AMBIENT},
+                                   {KEY_DIFFUSE, BIND_LIGHTPROD_DIFFUSE},
+                                   {KEY_SPECULAR, BIND_LIGHTPROD_SPECULAR}};
+    binding->selector1 = uint8_t(ReadBracketedIndex(parser, MaxLights, "invalid light number"));
+    ExpectProgramToken(parser, TOKEN_DOT);
+    binding->selector2 = ReadFace(parser);
+    binding->token = BindingToken(ReadWord(parser, properties, "invalid light product property"));
+}
+
 static void ParseTexGen(ProgramParser* parser, ProgramBinding* binding) {
     constexpr Word planes[] = {{KEY_EYE, BIND_TEXGEN_EYE}, {KEY_OBJECT, BIND_TEXGEN_OBJECT}};
     constexpr Word coordinates[] = {{KEY_S, 0}, {KEY_T, 1}, {KEY_R, 2}, {KEY_Q, 3}};
     binding->selector1 = ReadTextureUnit(parser);
-    ExpectProgramToken(parser, TOKEN_DOT);
-    binding->token = BindingToken(ReadWord(parser, planes, "invalid texgen property"));
+    binding->token = ReadProperty(parser, planes, "invalid texgen property");
     ExpectProgramToken(parser, TOKEN_DOT);
     const bool isWord = parser->token.type == TOKEN_IDENTIFIER;
     binding->selector2 =
         uint8_t(ReadWord(parser, coordinates, isWord ? "invalid texgen coord" : "invalid texgen coordinate"));
 }
 
+static void ParseFog(ProgramParser* parser, ProgramBinding* binding) {
+    constexpr Word properties[] = {{KEY_COLOR, BIND_FOG_COLOR}, {KEY_PARAMS, BIND_FOG_PARAMS}};
+    binding->token = ReadProperty(parser, properties, "invalid fog property");
+}
+
+static void ParseClipPlane(ProgramParser* parser, ProgramBinding* binding) {
+    constexpr Word properties[] = {{KEY_PLANE, BIND_CLIP_PLANE}};
+    binding->selector1 = uint8_t(ReadBracketedIndex(parser, MaxClipPlanes, "invalid clip plane number"));
+    binding->token = ReadProperty(parser, properties, "invalid clip plane property");
+}
+
+static void ParsePoint(ProgramParser* parser, ProgramBinding* binding) {
+    constexpr Word properties[] = {{KEY_SIZE, BIND_POINT_SIZE}, {KEY_ATTENUATION, BIND_POINT_ATTENUATION}};
+    binding->token = ReadProperty(parser, properties, "invalid point property");
+}
+
 static void ParseState(ProgramParser* parser, ProgramVariable* variable, ProgramBinding* binding, bool ranges) {
-    ExpectProgramToken(parser, TOKEN_DOT);
-    const ProgramToken category = parser->token;
-    if (category.type != TOKEN_IDENTIFIER) {
-        return RaiseProgramError(parser, "invalid state binding");
-    }
-    // Reads the properties of a category that has nothing but properties.
-    auto property = [&](const auto& words, const char* error) {
-        ExpectProgramToken(parser, TOKEN_DOT);
-        binding->selector1 = category.value == KEY_MATERIAL ? ReadFace(parser) : binding->selector1;
-        binding->token = BindingToken(ReadWord(parser, words, error));
+    static constexpr struct {
+        Keyword word;
+        void (*parse)(ProgramParser*, ProgramBinding*);
+    } categories[] = {
+        {KEY_MATERIAL, ParseMaterial},      {KEY_LIGHT, ParseLight},   {KEY_LIGHTMODEL, ParseLightModel},
+        {KEY_LIGHTPROD, ParseLightProduct}, {KEY_TEXGEN, ParseTexGen}, {KEY_FOG, ParseFog},
+        {KEY_CLIP, ParseClipPlane},         {KEY_POINT, ParsePoint},
     };
-    static constexpr Word material[] = {{KEY_AMBIENT, BIND_MATERIAL_AMBIENT},
-                                        {KEY_DIFFUSE, BIND_MATERIAL_DIFFUSE},
-                                        {KEY_SPECULAR, BIND_MATERIAL_SPECULAR},
-                                        {KEY_EMISSION, BIND_MATERIAL_EMISSION},
-                                        {KEY_SHININESS, BIND_MATERIAL_SHININESS}};
-    static constexpr Word products[] = {{KEY_AMBIENT, BIND_LIGHTPROD_AMBIENT},
-                                        {KEY_DIFFUSE, BIND_LIGHTPROD_DIFFUSE},
-                                        {KEY_SPECULAR, BIND_LIGHTPROD_SPECULAR}};
-    static constexpr Word fog[] = {{KEY_COLOR, BIND_FOG_COLOR}, {KEY_PARAMS, BIND_FOG_PARAMS}};
-    static constexpr Word plane[] = {{KEY_PLANE, BIND_CLIP_PLANE}};
-    static constexpr Word point[] = {{KEY_SIZE, BIND_POINT_SIZE}, {KEY_ATTENUATION, BIND_POINT_ATTENUATION}};
-    const char* const unknown = "invalid state binding";
-    static constexpr Keyword categories[] = {KEY_MATERIAL, KEY_LIGHT, KEY_LIGHTMODEL, KEY_LIGHTPROD, KEY_TEXGEN,
-                                             KEY_FOG,      KEY_CLIP,  KEY_POINT,      KEY_MATRIX};
-    if (std::find(std::begin(categories), std::end(categories), category.value) == std::end(categories)) {
-        return RaiseProgramError(parser, unknown);
+    ExpectProgramToken(parser, TOKEN_DOT);
+    if (SkipKeyword(parser, KEY_MATRIX)) {
+        return ParseMatrix(parser, variable, binding, ranges);
     }
-    NextProgramToken(parser);
-    switch (category.value) {
-        case KEY_MATERIAL: return property(material, "invalid material property");
-        case KEY_LIGHT: return ParseLight(parser, binding);
-        case KEY_LIGHTMODEL: return ParseLightModel(parser, binding);
-        case KEY_LIGHTPROD:
-            binding->selector1 = ReadLight(parser);
-            binding->selector2 = ReadFace(parser);
-            binding->token = BindingToken(ReadWord(parser, products, "invalid light product property"));
-            return;
-        case KEY_TEXGEN: return ParseTexGen(parser, binding);
-        case KEY_FOG: return property(fog, "invalid fog property");
-        case KEY_CLIP:
-            binding->selector1 = uint8_t(ReadBracketedIndex(parser, MaxClipPlanes, "invalid clip plane number"));
-            return property(plane, "invalid clip plane property");
-        case KEY_POINT: return property(point, "invalid point property");
-        default: return ParseMatrix(parser, variable, binding, ranges);
+    for (const auto& category : categories) {
+        if (SkipKeyword(parser, category.word)) {
+            return category.parse(parser, binding);
+        }
     }
+    RaiseProgramError(parser, "invalid state binding");
 }
 
 void ParseParameterBinding(ProgramParser* parser, ProgramVariable* variable, bool ranges) {
