@@ -1,40 +1,47 @@
-// Runs the current vertex program, one vertex at a time.
+// Runs the current vertex program, one vertex at a time, with all four components at once.
 #include <algorithm>
+#include <array>
 
 #include "glcore/glcore.h"
 #include "vprog/program.h"
 #include "vprog/vprog.h"
 
+#pragma GCC diagnostic ignored "-Wpsabi"  // no other file takes these types
+
 namespace {
 
-// Sums and products are computed in double precision and rounded when they are stored.
-struct Value {
-    double x, y, z, w;
+using Value = float __attribute__((vector_size(16)));
+// What takes more than one step is computed in double precision and rounded at its end.
+using Wide = double __attribute__((vector_size(32)));
+using Bits = int32_t __attribute__((vector_size(16)));
 
-    explicit Value(double all) : x(all), y(all), z(all), w(all) {}
-    Value(double x, double y, double z, double w) : x(x), y(y), z(z), w(w) {}
-};
+constexpr Value Zero = {}, One = {1, 1, 1, 1};
+constexpr double Ln2 = 0.693147180559945309417;
 
-template <class Function> Value Each(const Value& a, Function function) {
-    return {function(a.x), function(a.y), function(a.z), function(a.w)};
+// The components that a write mask lets through.
+constexpr auto WriteMasks = [] {
+    std::array<std::array<int32_t, 4>, 16> masks = {};
+    for (int i = 0; i < 64; ++i) {
+        masks[i / 4][i % 4] = -(i / 4 >> i % 4 & 1);
+    }
+    return masks;
+}();
+
+Value All(double value) {
+    const auto rounded = float(value);
+    return Value{rounded, rounded, rounded, rounded};
 }
-template <class Function> Value Each(const Value& a, const Value& b, Function function) {
-    return {function(a.x, b.x), function(a.y, b.y), function(a.z, b.z), function(a.w, b.w)};
-}
 
-double Dot3(const Value& a, const Value& b) {
-    return a.x * b.x + a.y * b.y + a.z * b.z;
+Value Floor(Value a) {
+    return Value{std::floor(a[0]), std::floor(a[1]), std::floor(a[2]), std::floor(a[3])};
 }
 
 Value Light(Value t) {
-    t.w = std::min(std::max(t.w, -128.0), 128.0);
-    t.x = t.x < 0 ? 0 : t.x;
-    t.y = t.y < 0 ? 0 : t.y;
-    const double specular = t.x == 0 ? 0 : t.y == 0 ? t.w == 0 : float(std::exp(t.w * std::log(t.y)));
-    return {1, t.x, specular, 1};
+    const double power = std::min(std::max(double(t[3]), -128.0), 128.0);
+    const double diffuse = t[0] < 0 ? 0 : t[0], angle = t[1] < 0 ? 0 : t[1];
+    const double specular = diffuse == 0 ? 0 : angle == 0 ? power == 0 : std::exp(power * std::log(angle));
+    return Value{1, float(diffuse), float(specular), 1};
 }
-
-constexpr double Ln2 = 0.693147180559945309417;
 
 }  // namespace
 
@@ -56,88 +63,88 @@ static float SelectComponent(const float value[4], ComponentSelector selector) {
 [[gnu::noinline]] static Value FetchUnusual(const ProgramOperand& operand, const float (*registers)[4]) {
     const float* value = registers[operand.relative ? RelativeRegister(operand, registers) : operand.reg];
     const ComponentSelector* from = operand.components;
-    const double sign = operand.negate ? -1 : 1;
-    return {SelectComponent(value, from[0]) * sign, SelectComponent(value, from[1]) * sign,
-            SelectComponent(value, from[2]) * sign, SelectComponent(value, from[3]) * sign};
+    const Value selected = {SelectComponent(value, from[0]), SelectComponent(value, from[1]),
+                            SelectComponent(value, from[2]), SelectComponent(value, from[3])};
+    return operand.negate ? -selected : selected;
 }
 
-// Inline, so that an instruction reads only the components that it uses.
 [[gnu::always_inline]] static inline Value Fetch(const ProgramOperand& operand, const float (*registers)[4]) {
-    if (operand.unusual) {
-        return FetchUnusual(operand, registers);
-    }
     const float* value = registers[operand.reg];
     const ComponentSelector* from = operand.components;
-    return {value[from[0]], value[from[1]], value[from[2]], value[from[3]]};
+    return operand.form == OperandForm::Register ? Load<Value>(value)
+           : operand.form == OperandForm::Components
+               ? Value{value[from[0]], value[from[1]], value[from[2]], value[from[3]]}
+               : FetchUnusual(operand, registers);
 }
 
-static void Store(const ProgramInstruction& instruction, float (*registers)[4], const Value& result) {
+static void Store(const ProgramInstruction& instruction, float (*registers)[4], Value result) {
     float* to = registers[instruction.reg];
-    const int mask = instruction.writeMask;
-    if (mask & 1) {
-        to[0] = float(result.x);
-    }
-    if (mask & 2) {
-        to[1] = float(result.y);
-    }
-    if (mask & 4) {
-        to[2] = float(result.z);
-    }
-    if (mask & 8) {
-        to[3] = float(result.w);
-    }
+    const auto mask = Load<Bits>(&WriteMasks[instruction.writeMask]);
+    const auto merged = (Bits(result) & mask) | (Load<Bits>(to) & ~mask);
+    memcpy(to, &merged, sizeof merged);
 }
 
 static Value Execute(const ProgramInstruction& instruction, const float (*registers)[4]) {
     const ProgramOperand* sources = instruction.sources;
     const Value a = Fetch(sources[0], registers);
-    auto b = [&] { return Fetch(sources[1], registers); };
+    const auto b = [&] { return Fetch(sources[1], registers); };
+    const auto widen = [](Value value) __attribute__((always_inline)) {
+        return __builtin_convertvector(value, Wide);
+    };
     switch (instruction.opcode) {
-        case OpAbs: return Each(a, [](double x) { return std::fabs(x); });
-        case OpAdd: return Each(a, b(), [](double x, double y) { return x + y; });
-        case OpArl: return Value(std::floor(a.x));
-        case OpDp3: return Value(Dot3(a, b()));
+        case OpAbs: return Value(Bits(a) & 0x7FFFFFFF);
+        case OpAdd: return a + b();
+        case OpArl: return All(std::floor(a[0]));
+        case OpDp3: {
+            const Wide products = widen(a) * widen(b());
+            return All(products[0] + products[1] + products[2]);
+        }
         case OpDp4: {
-            const Value other = b();
-            return Value(Dot3(a, other) + a.w * other.w);
+            const Wide products = widen(a) * widen(b());
+            return All(products[0] + products[1] + products[2] + products[3]);
         }
         case OpDph: {
             const Value other = b();
-            return Value(Dot3(a, other) + other.w);
+            const Wide products = widen(a) * widen(other);
+            return All(products[0] + products[1] + products[2] + other[3]);
         }
         case OpDst: {
             const Value other = b();
-            return {1, a.y * other.y, a.z, other.w};
+            return Value{1, a[1] * other[1], a[2], other[3]};
         }
-        case OpEx2: return Value(std::exp(a.x * Ln2));
+        case OpEx2: return All(std::exp(a[0] * Ln2));
         case OpExp: {
-            const double whole = std::floor(a.x);
-            return {std::exp(whole * Ln2), a.x - whole, std::exp(a.x * Ln2), 1};
+            const double x = a[0], whole = std::floor(x);
+            return Value{float(std::exp(whole * Ln2)), float(x - whole), float(std::exp(x * Ln2)), 1};
         }
-        case OpFlr: return Each(a, [](double x) { return std::floor(x); });
-        case OpFrc: return Each(a, [](double x) { return x - std::floor(x); });
-        case OpLg2: return Value(std::log(a.x) / Ln2);
+        case OpFlr: return Floor(a);
+        case OpFrc: return a - Floor(a);
+        case OpLg2: return All(std::log(double(a[0])) / Ln2);
         case OpLit: return Light(a);
         case OpLog: {
-            const double value = std::fabs(a.x), whole = std::floor(std::log2(value));
-            return {whole, value / std::exp(whole * Ln2), std::log(value) / Ln2, 1};
+            const double value = std::fabs(a[0]), whole = std::floor(std::log2(value));
+            return Value{float(whole), float(value / std::exp(whole * Ln2)), float(std::log(value) / Ln2), 1};
         }
-        case OpMad: {
-            const Value product = Each(a, b(), [](double x, double y) { return x * y; });
-            return Each(product, Fetch(sources[2], registers), [](double x, double y) { return x + y; });
-        }
-        case OpMax: return Each(a, b(), [](double x, double y) { return x > y ? x : y; });
-        case OpMin: return Each(a, b(), [](double x, double y) { return x > y ? y : x; });
-        case OpMul: return Each(a, b(), [](double x, double y) { return x * y; });
-        case OpPow: return Value(std::exp(b().x * std::log(a.x)));
-        case OpRcp: return Value(1 / a.x);
-        case OpRsq: return Value(1 / std::sqrt(std::fabs(a.x)));
-        case OpSge: return Each(a, b(), [](double x, double y) { return x < y ? 0.0 : 1.0; });
-        case OpSlt: return Each(a, b(), [](double x, double y) { return x < y ? 1.0 : 0.0; });
-        case OpSub: return Each(a, b(), [](double x, double y) { return x - y; });
-        case OpXpd: {
+        case OpMad: return __builtin_convertvector(widen(a) * widen(b()) + widen(Fetch(sources[2], registers)), Value);
+        case OpMax: {
             const Value other = b();
-            return {a.y * other.z - a.z * other.y, a.z * other.x - a.x * other.z, a.x * other.y - a.y * other.x, 0};
+            return a > other ? a : other;
+        }
+        case OpMin: {
+            const Value other = b();
+            return a > other ? other : a;
+        }
+        case OpMul: return a * b();
+        case OpPow: return All(std::exp(b()[0] * std::log(double(a[0]))));
+        case OpRcp: return All(1 / double(a[0]));
+        case OpRsq: return All(1 / std::sqrt(std::fabs(double(a[0]))));
+        case OpSge: return a < b() ? Zero : One;
+        case OpSlt: return a < b() ? One : Zero;
+        case OpSub: return a - b();
+        case OpXpd: {
+            const Wide x = widen(a), y = widen(b());
+            return Value{float(x[1] * y[2] - x[2] * y[1]), float(x[2] * y[0] - x[0] * y[2]),
+                         float(x[0] * y[1] - x[1] * y[0]), 0};
         }
         default: return a;  // MOV, and SWZ, which is all in its operand
     }
@@ -153,10 +160,9 @@ static void RunProgram(const ProgramInstruction* instruction, float (*registers)
 
 // A NaN passes.
 static void StoreColor(const GLContext* context, float to[4], const float from[4]) {
-    for (int i = 0; i < 4; ++i) {
-        const float scale = context->colorScales.scale[i], value = from[i] * scale;
-        to[i] = value < 0 ? 0 : value > scale ? scale : value;
-    }
+    const auto scale = Load<Value>(context->colorScales.scale);
+    const Value color = Load<Value>(from) * scale, clamped = color < Zero ? Zero : color > scale ? scale : color;
+    memcpy(to, &clamped, sizeof clamped);
 }
 
 static void StoreResults(GLContext* context, const LoadedProgram& program, Vertex* vertex) {

@@ -1,4 +1,5 @@
 // From program text to what the interpreter runs: each variable gets its register, equal bindings share one.
+#include <algorithm>
 #include <cstdlib>
 #include <utility>
 
@@ -113,13 +114,15 @@ static ProgramOperand TranslateOperand(const ParsedOperand& parsed) {
     const ProgramVariable& variable = *parsed.variable;
     const bool element = variable.arraySize > 0 && !parsed.relative;
     ProgramOperand operand = {.reg = RegisterOf(element ? variable.elements[parsed.index] : variable.binding),
+                              .form = parsed.negate || parsed.relative ? OperandForm::Unusual : OperandForm::Register,
                               .negate = parsed.negate,
                               .relative = parsed.relative,
-                              .unusual = parsed.negate || parsed.relative,
                               .offset = int8_t(parsed.relative ? parsed.index : 0)};
     for (int i = 0; i < 4; ++i) {
-        operand.components[i] = parsed.components[i];
-        operand.unusual |= parsed.components[i] > SelectW;
+        const ComponentSelector selector = operand.components[i] = parsed.components[i];
+        operand.form = std::max(operand.form, selector > SelectW ? OperandForm::Unusual
+                                              : selector != i    ? OperandForm::Components
+                                                                 : OperandForm::Register);
     }
     return operand;
 }

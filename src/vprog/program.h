@@ -129,12 +129,15 @@ enum ComponentSelector : uint8_t {
     SelectMinusOne,
 };
 
+// The least that reading an operand takes.
+enum class OperandForm : uint8_t { Register, Components, Unusual };  // as it is; chosen; whatever an operand can be
+
 // Registers are places in the register file of the context.
 struct ProgramOperand {
     uint8_t reg;  // when relative, that of the array's first element
+    OperandForm form;
     bool negate;
     bool relative;  // to the address register
-    bool unusual;   // negated, relative, or with a selector that is more than a component
     int8_t offset;  // when relative
     ComponentSelector components[4];
 };
