@@ -123,6 +123,11 @@ static int AlignColorAddress(uint32_t* address, int bytesPerPixel) {
     return int(rest * 2) / bytesPerPixel;
 }
 
+// Depth moves along with what the engine draws to the front buffer. Drawing to both buffers is the processor's.
+static int DepthOffset(const GLContext* context) {
+    return context->buffers.drawBits & MaskBack ? 0 : int(context->hw.vertexXOffset);
+}
+
 static void WriteClearTargets(GLContext* context, const HwClear& clear, int* xOffset) {
     const RegisterImage& image = context->hw.built;
     const bool stereo = HasStereoPair(context->visual);
@@ -288,7 +293,7 @@ static void BuildHwClearPacket(GLContext* context, const HwClear& clear) {
     }
     WriteRegister(context, REG_ENABLE0, enable0);
     WriteRegister(context, REG_ENABLE1, enable1);
-    int xOffset = 0;
+    int xOffset = DepthOffset(context);
     WriteClearTargets(context, clear, &xOffset);
     if (!(clear.kind & ClearColorKind)) {
         WriteClearDepthState(context);
@@ -466,7 +471,10 @@ void HwClearDepth(SwDepthBuffer* buffer) {
     const bool whole = window.x0 == 0 && window.y0 == 0 && window.x1 == context->window.drawableWidth &&
                        window.y1 == context->window.drawableHeight;
     ClearRect rect = Magnify(window, SurfaceMagnification(context));
+    rect.x0 += DepthOffset(context);
+    rect.x1 += DepthOffset(context);
     if (whole && ChipFamily == 2048) {  // with the columns and rows beyond the window
+        rect.x0 = 0;
         rect.x1 = record->width;
         rect.y1 = record->height;
     }

@@ -290,6 +290,21 @@ TEST(Clear, ManyInARowNeedNoPrimitive) {
     EXPECT_EQ(window.ScreenPixel(9, 9), 0x00FF00u);
 }
 
+// Some chips want front buffers on 8-pixel boundaries and draw the rest to the right, depth and stencil with it.
+TEST(Clear, ReachesTheLastColumnWhereverTheWindowLies) {
+    constexpr int singleBuffered = 5;
+    Sim::SetChip(17, 0x80);
+    TestWindow window({.client = {103, 50, 203, 150}, .pixelFormat = singleBuffered});
+    glEnable(GL_STENCIL_TEST);
+    glStencilFunc(GL_EQUAL, 2, 0xFF);
+    glClearStencil(2);
+    glClear(GL_COLOR_BUFFER_BIT | GL_STENCIL_BUFFER_BIT);
+    glRectf(-1, -1, 1, 1);
+    glFinish();
+    EXPECT_EQ(window.ScreenPixel(0, 50), 0xFFFFFFu);
+    EXPECT_EQ(window.ScreenPixel(99, 50), 0xFFFFFFu);
+}
+
 struct ClearCase {
     const char* name;
     int chip;
