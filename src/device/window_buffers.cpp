@@ -199,5 +199,6 @@ bool ValidateDrawableBuffers(DrawableBuffers* buffers) {
     const bool ok = UpdateBuffers(buffers);
     ChooseSwapProc(buffers);
     buffers->imageInBackBuffer = false;
+    buffers->owner->swapRegion->rdh.nCount = 0;  // its rectangles were parts of the old image
     return ok;
 }

@@ -478,6 +478,10 @@ TEST(SwapHints, PresentTheirBoundsOnce) {
     EXPECT_EQ(Sim::ScreenPixel(270, 325), 0x0000FFu);
     DrawFrame(window, 1, 1, 0);
     EXPECT_EQ(Sim::ScreenPixel(739, 529), 0xFFFF00u);
+    addSwapHint(10, 20, 30, 40);
+    SetWindowPos(window.window, nullptr, 0, 0, 600, 400, SWP_NOMOVE | SWP_NOZORDER);
+    DrawFrame(window, 1, 0, 0);  // all of it is new
+    EXPECT_EQ(Sim::ScreenPixel(699, 449), 0xFF0000u);
 }
 
 class SwapSwitch : public testing::TestWithParam<DWORD> {};
