@@ -155,6 +155,18 @@ void UnlockContextBuffers(GLContext* context) {
     UnlockBuffers(context, context->buffers.lockMask);
 }
 
+BufferReading::BufferReading(GLContext* context, uint32_t mask) : context(context), mask(mask) {
+    LockBuffers(context, mask);
+    if (mask & MaskFront) {
+        clip.emplace(context->buffers.drawable);
+    }
+}
+
+BufferReading::~BufferReading() {
+    clip.reset();
+    UnlockBuffers(context, mask);
+}
+
 // ---- Hints for the next swap ---------------------------------------------------------------------------------------
 
 void APIENTRY ExecAddSwapHintRectWIN(GLint x, GLint y, GLsizei width, GLsizei height) {

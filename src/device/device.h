@@ -2,6 +2,7 @@
 #pragma once
 
 #include <emmintrin.h>
+#include <optional>
 
 #include "context/context.h"
 #include "icd/icd.h"
@@ -194,3 +195,16 @@ void LockBuffers(GLContext* context, uint32_t mask);
 void UnlockBuffers(GLContext* context, uint32_t mask);
 void LockContextBuffers(GLContext* context);  // those that drawing touches
 void UnlockContextBuffers(GLContext* context);
+
+// Locks what a context reads. Of a front buffer that is all that can be seen, also beyond the scissor box.
+class BufferReading {
+public:
+    BufferReading(GLContext* context, uint32_t mask);
+    ~BufferReading();
+    BufferReading(const BufferReading&) = delete;
+
+private:
+    GLContext* context;
+    uint32_t mask;
+    std::optional<WholeWindowClip> clip;
+};

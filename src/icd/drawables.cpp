@@ -303,11 +303,17 @@ void SetSwapRect(DrawableBuffers* buffers, int x, int y, int width, int height) 
 }
 
 WholeWindowClip::WholeWindowClip(DrawableBuffers* buffers) : buffers(buffers), drawnPart(buffers->owner->swapRect) {
-    SetDrawnPart(buffers, {0, 0, buffers->owner->width, buffers->owner->height});
+    const RECT whole = {0, 0, buffers->owner->width, buffers->owner->height};
+    narrower = memcmp(&drawnPart, &whole, sizeof whole) != 0;
+    if (narrower) {
+        SetDrawnPart(buffers, whole);
+    }
 }
 
 WholeWindowClip::~WholeWindowClip() {
-    SetDrawnPart(buffers, drawnPart);
+    if (narrower) {
+        SetDrawnPart(buffers, drawnPart);
+    }
 }
 
 BOOL WINAPI DrvSwapBuffers(HDC dc) {

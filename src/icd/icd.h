@@ -298,13 +298,14 @@ bool AddSwapRect(DrawableBuffers* buffers, int x, int y, int width, int height);
 // Sets the part that contexts draw to.
 void SetSwapRect(DrawableBuffers* buffers, int x, int y, int width, int height);
 // While it lives, the clip list covers all that is visible of the window: a clear and a swap reach beyond the part that
-// contexts draw to. Under the drawable's lock.
+// contexts draw to. Under the drawable's lock, and that of the front buffer, which brings the list up to date.
 struct WholeWindowClip {
     explicit WholeWindowClip(DrawableBuffers* buffers);
     ~WholeWindowClip();
     WholeWindowClip(const WholeWindowClip&) = delete;
     DrawableBuffers* buffers;
     RECT drawnPart;
+    bool narrower;
 };
 
 // ---- Dispatch ------------------------------------------------------------------------------------------------------

@@ -119,13 +119,11 @@ void ReadPixelsGeneric(GLContext* context, GLint x, GLint y, GLsizei width, GLsi
         return;
     }
     ComputeDstImageLayout(&span);
-    const uint32_t mask = ReadLockMask(context, format);
-    LockBuffers(context, mask);
+    const BufferReading reading(context, ReadLockMask(context, format));
     if (!ReadPixelsDirect(context, &span)) {
         BuildSpanChain(context, &span, PixelOperation::Read);
         MoveFramebufferRows(context, &span);
     }
-    UnlockBuffers(context, mask);
 }
 
 // ---- Copying rows --------------------------------------------------------------------------------------------------
@@ -163,9 +161,8 @@ void CopyPixelsGeneric(GLContext* context, GLint x, GLint y, GLsizei width, GLsi
         return;
     }
     span.scaleToBuffer = span.transferOn = true;
-    const uint32_t mask = DrawLockMask(context, format) | ReadLockMask(context, format);
     const TextureReading textures(context);
-    LockBuffers(context, mask);
+    const BufferReading reading(context, DrawLockMask(context, format) | ReadLockMask(context, format));
     BuildSpanChain(context, &span, PixelOperation::Copy);
     DrawBuffers buffers(context, &span);
     // An image that covers itself is read whole before anything is drawn.
@@ -191,7 +188,6 @@ void CopyPixelsGeneric(GLContext* context, GLint x, GLint y, GLsizei width, GLsi
             return pixels;
         });
     }
-    UnlockBuffers(context, mask);
 }
 
 // ---- Entry points --------------------------------------------------------------------------------------------------

@@ -222,9 +222,8 @@ void APIENTRY ExecCopyColorTableEXT(GLenum target, GLenum internalformat, GLint 
         DescribeTable(&span.dst, *table);
         LayOutForTable(&span);
         span.scaleToBuffer = true;  // what is read comes in the buffer's units
-        LockBuffers(context, context->buffers.readBits);
+        const BufferReading reading(context, context->buffers.readBits);
         TransferFramebufferToImage(context, &span);
-        UnlockBuffers(context, context->buffers.readBits);
     }
     TableChanged(context, target);
 }

@@ -332,9 +332,8 @@ static void CopyToLevel(GLContext* context, TextureObject* object, const Texture
         ComputeSrcImageLayout(&span);
         ComputeDstImageLayout(&span);
         const uint32_t mask = level.baseFormat == GL_DEPTH_COMPONENT ? uint32_t(MaskDepth) : context->buffers.readBits;
-        LockBuffers(context, mask);
+        const BufferReading reading(context, mask);
         TransferFramebufferToImage(context, &span);
-        UnlockBuffers(context, mask);
     }
 }
 

@@ -484,6 +484,19 @@ TEST(SwapHints, PresentTheirBoundsOnce) {
     EXPECT_EQ(Sim::ScreenPixel(699, 449), 0xFF0000u);
 }
 
+TEST(FrontBuffer, IsReadBeyondTheScissorBox) {
+    TestWindow window;
+    DrawFrame(window, 1, 1, 0);
+    glEnable(GL_SCISSOR_TEST);
+    glScissor(0, 0, 20, 20);
+    glReadBuffer(GL_FRONT);
+    EXPECT_EQ(ReadPixel(100, 100) & 0xFFFFFF, 0xFFFF00u);
+    glClear(GL_COLOR_BUFFER_BIT);
+    glDrawBuffer(GL_FRONT);
+    glCopyPixels(100, 100, 50, 50, GL_COLOR);  // but drawn to within
+    EXPECT_EQ(window.ScreenPixel(10, 245), 0xFFFF00u);
+}
+
 class SwapSwitch : public testing::TestWithParam<DWORD> {};
 
 TEST_P(SwapSwitch, IsAByte) {
