@@ -1,6 +1,7 @@
 // How the chip keeps depth, and what the first use of stencil changes about it.
 #include "context/context.h"
 #include "device/clears.h"
+#include "glcore/glcore.h"
 #include "swrast/swrast.h"
 
 // The field of REG_DEPTH that names the words, on family 1024 and on 2048.
@@ -86,6 +87,7 @@ void EnableStencilInDepthBuffer(GLContext* context) {
     context->appPatchFlags |= PatchStencilInDepth;
     FormatDepthBuffer(&buffers.depth, to);
     FormatDepthBuffer(&buffers.stereoDepth, to);
+    MarkDirty(context, DIRTY_DEPTH);
 }
 
 void FollowDepthWords(GLContext* context) {

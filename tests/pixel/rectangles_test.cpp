@@ -181,7 +181,12 @@ TEST_F(PixelRectangles, DepthsAndStencilValues) {
 
     const uint8_t value = 0x5A;
     MoveTo(5, 0);
+    glColor3f(0, 1, 0);
     glDrawPixels(1, 1, GL_STENCIL_INDEX, GL_UNSIGNED_BYTE, &value);
+    glBegin(GL_TRIANGLES);  // finds the depths in the form that they have now
+    glVertex3f(-1, -1, -0.8f), glVertex3f(3, -1, -0.8f), glVertex3f(-1, 3, -0.8f);
+    glEnd();
+    EXPECT_EQ(Read(4, 0, 3, 1, GL_GREEN), (Bytes{255, 255, 255}));
     glStencilMask(0x0F);
     const uint8_t other = 0xFF;
     glDrawPixels(1, 1, GL_STENCIL_INDEX, GL_UNSIGNED_BYTE, &other);
@@ -189,7 +194,7 @@ TEST_F(PixelRectangles, DepthsAndStencilValues) {
     glReadPixels(5, 0, 1, 1, GL_STENCIL_INDEX, GL_UNSIGNED_BYTE, &stored);
     EXPECT_EQ(stored, 0x5F);
     glReadPixels(5, 0, 1, 1, GL_DEPTH_COMPONENT, GL_FLOAT, found);
-    EXPECT_NEAR(found[0], 0.3f, 1 / 65536.0);
+    EXPECT_NEAR(found[0], 0.1f, 1 / 65536.0);
 }
 
 TEST_F(PixelRectangles, CopyOntoThemselves) {
