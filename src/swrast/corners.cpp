@@ -28,7 +28,6 @@ bool PlaceCorner(const GLContext* context, const Vertex* vertex, Corner& corner)
     corner.x = PlaceInViewport(window, 0, window.originXF, by.x, place[0]);
     corner.y = PlaceInViewport(window, 1, window.originYF, by.y, place[1]);
     corner.z = double(place[2]) * float(context->buffers.depth.zMax);
-    corner.inverseW = vertex->inverseW;
     return true;
 }
 
@@ -50,7 +49,7 @@ VaryingQuads::VaryingQuads(const GLContext* context)
     if (HasMode(context, RMF_TEXTURE)) {
         end = TexCoordQuad + context->textures.activeCount;
     } else if (FindFogMethod(context) >= FogMethod::Factors) {
-        end = TexCoordQuad;
+        end = SecondaryQuad;
     }
 }
 
@@ -89,9 +88,10 @@ void FillCornerValues(GLContext* context, const Vertex* vertex, const float (*co
     switch (FindFogMethod(context)) {
         case FogMethod::None: break;
         case FogMethod::Vertices: BlendBufferFog(context, corner.values.color, FogFactorOf(context, vertex)); break;
-        case FogMethod::Factors: corner.values.fog = FogFactorOf(context, vertex); break;
-        case FogMethod::Distances: corner.values.fog = FogDistance(context, vertex); break;
+        case FogMethod::Factors: corner.values.fog = FogFactorOf(context, vertex) * vertex->inverseW; break;
+        case FogMethod::Distances: corner.values.fog = FogDistance(context, vertex) * vertex->inverseW; break;
     }
+    corner.values.inverseW = vertex->inverseW;
     if (HasMode(context, RMF_TEXTURE)) {
         SecondaryColor(context, colors, corner.values.secondary);
         const float weight = HasMode(context, RMF_PERSPECTIVE) ? vertex->inverseW : 1;

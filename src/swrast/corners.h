@@ -6,7 +6,6 @@
 struct Corner {
     float x, y;
     double z;  // 2^32 for the far end of the depth range
-    float inverseW;
     SpanValues values;
 };
 

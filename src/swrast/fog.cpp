@@ -75,10 +75,10 @@ void ApplyFog(GLContext* context, Fragment* fragment, float eyeDistance) {
 template <bool Masked, bool Nicest> static bool Fog(GLContext* context) {
     SpanState& span = context->raster.span;
     const FogState& fog = context->state.fog;
-    float value = span.start.fog;
-    for (int i = 0; i < span.length; ++i, value += span.step.fog) {
+    SpanValues at = span.start;
+    for (int i = 0; i < span.length; ++i, QuadAt(at, FogQuad) += QuadAt(span.step, FogQuad)) {
         if (!Masked || IsLive(span, i)) {
-            const float factor = Nicest ? DistanceFactor(fog, value) : ClampFactor(value);
+            const float factor = Nicest ? DistanceFactor(fog, at.Fog()) : ClampFactor(at.Fog());
             BlendBufferFog(context, span.fragmentColors[i], factor);
         }
     }

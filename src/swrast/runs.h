@@ -8,7 +8,7 @@
 
 // SpanValues as groups of four floats that are worked on together.
 using Quad = float __attribute__((vector_size(16), aligned(4)));
-enum SpanQuad { ColorQuad, FogQuad, TexCoordQuad, SpanQuadCount = TexCoordQuad + MaxTextureUnits };
+enum SpanQuad { ColorQuad, FogQuad, SecondaryQuad, TexCoordQuad, SpanQuadCount = TexCoordQuad + MaxTextureUnits };
 static_assert(sizeof(SpanValues) == SpanQuadCount * sizeof(Quad));
 
 inline Quad& QuadOf(float* values) {

@@ -119,7 +119,7 @@ bool SmoothFiller::DrawFringe(int x, int y) {
         AddSecondary(context, span.start.secondary, fragment.color);
     }
     if (FindFogMethod(context) >= FogMethod::Factors) {
-        FogBufferColor(context, fragment.color, span.start.fog);
+        FogBufferColor(context, fragment.color, span.start.Fog());
     }
     CoverFragment(context, fragment.color, coverage.part);
     context->raster.procs.storeFragment(context->buffers.draw, &fragment);

@@ -78,9 +78,12 @@ struct BufferState {
 // What primitives interpolate beside depth, in groups of four floats that are worked on together.
 struct SpanValues {
     float color[4];                      // R, G, B, A in colour-buffer units; the index in the first
-    float fog;                           // the factor, or the distance with a GL_NICEST hint
-    float secondary[3];                  // R, G, B that come on top of textures
+    float fog;                           // the factor, or the distance with a GL_NICEST hint; times 1 / w
+    float inverseW, unusedFog[2];        // by which the fog is divided at each fragment
+    float secondary[3], unusedColor;     // R, G, B that come on top of textures
     float texCoord[MaxTextureUnits][4];  // s, t, r, q
+
+    float Fog() const { return fog / inverseW; }
 };
 
 // A run of fragments on one row, or along a line. Depth is a 32-bit fraction of the depth range; between its steps it

@@ -151,6 +151,11 @@ const struct {
          glEnable(GL_FOG), Ring(GL_TRIANGLES, 60);
      }},
     {"textured floor", [] { SetImage(GL_TEXTURE_2D, 32), TexturedFloor(); }},
+    {"textured floor in the mist",
+     [] {
+         glFogi(GL_FOG_MODE, GL_LINEAR), glFogf(GL_FOG_END, 12), glEnable(GL_FOG), SetImage(GL_TEXTURE_2D, 32),
+             TexturedFloor();
+     }},
     {"compressed texture", [] { SetImage(GL_TEXTURE_2D, 32, 0, GL_COMPRESSED_RGBA), TexturedFloor(); }},
     {"projected texture", [] { SetImage(GL_TEXTURE_2D, 32), TexturedFloor(2); }},
     {"texture matrix",
