@@ -145,8 +145,9 @@ void SmoothFiller::FillRow(int row) {
 
 void SmoothFiller::Fill() {
     const auto& box = context->window.clipBox;
-    const int end = std::min(int(std::floor(setup.bottom->y)) + 1, box.y1);
-    for (int row = std::max(int(std::floor(setup.top->y)), box.y0); row < end; ++row) {
+    const auto [top, bottom] = std::minmax({corners[0].y, corners[1].y, corners[2].y});
+    const int end = std::min(int(std::floor(bottom)) + 1, box.y1);
+    for (int row = std::max(int(std::floor(top)), box.y0); row < end; ++row) {
         FillRow(row);
     }
 }
@@ -160,7 +161,7 @@ void SwFillTriangleAntialiased(GLContext* context, Vertex* a, Vertex* b, Vertex*
     Point corners[3];
     for (int i = 0; i < 3; ++i) {
         const Corner& corner = setup.corners[i];
-        corners[i] = {std::trunc(corner.x * grid) / grid, std::trunc(corner.y * grid) / grid};
+        corners[i] = {std::trunc((corner.x - 0.5) * grid) / grid, std::trunc((corner.y - 0.5) * grid) / grid};
     }
     const Point p = {corners[0].x - corners[2].x, corners[0].y - corners[2].y};
     const Point q = {corners[1].x - corners[2].x, corners[1].y - corners[2].y};

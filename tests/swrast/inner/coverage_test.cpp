@@ -150,6 +150,16 @@ TEST_F(Coverage, SmoothTrianglesCoverTheirArea) {
     }
 }
 
+TEST_F(Coverage, SmoothSquaresOfWholePixelsAreSharp) {
+    Triangle({5, 5}, {10, 5}, {10, 10}, SwFillTriangleAntialiased);
+    Triangle({5, 5}, {10, 10}, {5, 10}, SwFillTriangleAntialiased);
+    for (int y = 0; y < Size; ++y) {
+        for (int x = 0; x < Size; ++x) {
+            EXPECT_EQ(Alpha(x, y), x >= 5 && x < 10 && y >= 5 && y < 10) << x << ' ' << y;
+        }
+    }
+}
+
 // ---- Lines ---------------------------------------------------------------------------------------------------------
 
 Pixels Row(int first, int last, int y) {
