@@ -246,7 +246,7 @@ void Transform(const TransformState& state, const VertexLayout& layout, const ui
     TakeColorWord(layout.Word(words, SlotColor, ~0u), out->attributes);
     TakeColorWord(layout.Word(words, SlotSecondary), out->attributes + SecondaryBlue);
     layout.ReadCoordinates(words, out->attributes + Coordinates);
-    out->attributes[FogFactor] = FogOf(state, out->eyeDistance);
+    out->attributes[FogFactor] = FogOf(state, std::fabs(out->eyeDistance));
     if (!state.lighting) {
         std::copy_n(out->attributes, static_cast<int>(ColorCount), out->otherColors);
         return;

@@ -150,6 +150,11 @@ const struct {
          glFogfv(GL_FOG_COLOR, color), glFogf(GL_FOG_DENSITY, 0.4f);
          glEnable(GL_FOG), Ring(GL_TRIANGLES, 60);
      }},
+    {"mist on both sides of the eye",
+     [] {
+         glMatrixMode(GL_PROJECTION), glLoadIdentity(), glMatrixMode(GL_MODELVIEW), glLoadIdentity();
+         glRotatef(60, 1, 0, 0), glFogf(GL_FOG_DENSITY, 2), glEnable(GL_FOG), Ring(GL_TRIANGLES, 60);
+     }},
     {"textured floor", [] { SetImage(GL_TEXTURE_2D, 32), TexturedFloor(); }},
     {"textured floor in the mist",
      [] {
