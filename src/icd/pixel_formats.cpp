@@ -290,7 +290,12 @@ int WINAPI DrvDescribePixelFormat(HDC dc, int format, UINT size, PIXELFORMATDESC
 
 static bool HasDrawable(HDC dc, HWND window) {
     GlobalLock lock;
-    return FindDrawable(dc, window);
+    DrawableRecord* drawable = FindDrawable(dc, window);
+    if (drawable && window && !GetPixelFormat(dc)) {  // of an older window that had the same handle
+        DrawableWindowDestroyed(drawable);
+        return false;
+    }
+    return drawable;
 }
 
 BOOL WINAPI DrvSetPixelFormat(HDC dc, int format) {

@@ -113,6 +113,21 @@ TEST(Drawables, AreNotTakenForThoseOfAnOlderWindow) {
     }
 }
 
+LRESULT CALLBACK DrawInTheLastMessage(HWND window, UINT message, WPARAM wParam, LPARAM lParam) {
+    if (message == WM_NCDESTROY) {
+        HDC dc = GetDC(window);
+        EXPECT_TRUE(wglMakeCurrent(dc, wglCreateContext(dc)));
+    }
+    return DefWindowProcA(window, message, wParam, lParam);
+}
+
+TEST(Drawables, OfAWindowThatDrewInItsLastMessageAreNotTakenForANewOne) {
+    Sim::SetHandleReuse(true);
+    { TestWindow older({.procedure = DrawInTheLastMessage}); }
+    TestWindow newer({.className = "Newer", .pixelFormat = 2});
+    EXPECT_EQ(wglGetCurrentDC(), newer.dc);
+}
+
 // So may a bitmap's device context.
 TEST(Drawables, OfBitmapsAreNotTakenForThoseOfAnOlderWindow) {
     Sim::SetHandleReuse(true);
