@@ -400,6 +400,9 @@ void FlushCommandBuffer(GLContext* context) {
         }
         VynExtEscChangeModeDone(context);
     }
+    if (context->buffers.drawBits & MaskFront) {
+        MarkDirty(context, DIRTY_SCISSOR);  // other windows may cover it before it draws again
+    }
     if (queue.cursor == queue.base) {
         return;
     }

@@ -169,13 +169,16 @@ TEST_P(Transform, TellsWhatItWouldDraw) {
     }
 }
 
-// Another window leaves an angle of this one free.
+// Another window comes between two frames and leaves an angle of this one free.
 TEST_P(Transform, DrawsWhatShowsOfTheFrontBuffer) {
     TestWindow window({.client = {0, 0, 64, 64}});
-    const TestWindow cover({.client = {32, 0, 64, 32}, .className = "Cover", .context = false});
-    const uint32_t covered = cover.ScreenPixel(5, 5);
     glDrawBuffer(GL_FRONT);
     glColor3f(0, 1, 0);
+    glRectf(-1, -1, 1, 1);
+    glReadBuffer(GL_FRONT);
+    EXPECT_EQ(ReadPixel(40, 60), 0xFF00FF00u);
+    const TestWindow cover({.client = {32, 0, 64, 32}, .className = "Cover", .context = false});
+    const uint32_t covered = cover.ScreenPixel(5, 5);
     glRectf(-1, -1, 1, 1);
     glFinish();
     for (const auto& [x, y] : {std::pair(1, 1), {31, 31}, {1, 62}, {62, 62}, {33, 33}}) {
