@@ -18,71 +18,79 @@ void DescribeTexLevel(PixelImageDesc* image, const TextureObject* object, const 
               .alignment = level.format->alignment};
 }
 
-static void ForgetSize(TextureLevel* level) {
-    uint8_t* data = level->data;
-    const int32_t storage = level->storageSize;
-    *level = {.data = data, .storageSize = storage};
+// All but the memory of its texels.
+static void DescribeLevel(TextureLevel* level, GLenum internalFormat, int width, int height, int depth, int border) {
+    level->format = ChooseTexelFormat(internalFormat, &level->baseFormat);
+    level->width = width;
+    level->height = height;
+    level->depth = depth;
+    level->imageSize = width * height;
+    level->innerWidth = width - 2 * border;
+    level->innerHeight = height - 2 * border;
+    level->innerDepth = depth - 2 * border;
+    level->innerWidthF = float(level->innerWidth);
+    level->innerHeightF = float(level->innerHeight);
+    level->innerDepthF = float(level->innerDepth);
+    level->border = border;
+    level->requestedFormat = internalFormat;
+    level->texelFormatId = level->format->id;
+    memcpy(level->componentBits, level->format->componentBits, sizeof level->componentBits);
+    level->fetch = FindTexelFetch(level->texelFormatId);
+}
+
+// Bytes for the texels of a level, which is never without memory.
+static uint64_t StorageSize(GLenum internalFormat, int width, int height, int depth) {
+    if (const BlockFormat* blocks = ChooseS3TCEncoder(internalFormat)) {
+        return blocks->ImageBytes(width, height) + 1;
+    }
+    GLenum baseFormat;
+    const int texel = ChooseTexelFormat(internalFormat, &baseFormat)->bytesPerTexel;
+    return uint64_t(width) * uint64_t(height) * uint64_t(depth) * uint64_t(texel) + 1;
+}
+
+static bool Resize(GLContext* context, TextureLevel* level, uint64_t size) {
+    if (size == uint64_t(level->storageSize)) {
+        return true;
+    }
+    void* data = size < INT32_MAX ? context->allocator.reallocate(context, level->data, size_t(size)) : nullptr;
+    if (!data) {
+        context->allocator.release(context, level->data);
+        *level = {.requestedFormat = 1};
+        SetGLError(GL_OUT_OF_MEMORY);
+        return false;
+    }
+    level->data = static_cast<uint8_t*>(data);
+    level->storageSize = int32_t(size);
+    return true;
 }
 
 bool AllocTexLevel(GLContext* context, TextureObject* object, TextureLevel* level, int number, GLenum internalFormat,
                    int width, int height, int depth, int border) {
-    GLenum baseFormat = GL_NONE;
-    const TexelFormatDesc* format = ChooseTexelFormat(internalFormat, &baseFormat);
-    const int inner[3] = {width - 2 * border, height - 2 * border, depth - 2 * border};
-    const int largest = context->limits.textureSize >> number;
-    if (std::max({inner[0], inner[1], inner[2]}) > largest) {
-        if (object->isProxy) {
-            ForgetSize(level);  // how a proxy tells that there is no room
+    const bool fits = std::max({width, height, depth}) - 2 * border <= context->limits.textureSize >> number;
+    const uint64_t size = StorageSize(internalFormat, width, height, depth);
+    if (object->isProxy) {
+        if (fits && size < INT32_MAX) {
+            DescribeLevel(level, internalFormat, width, height, depth, border);
         } else {
-            SetGLError(GL_INVALID_VALUE);
+            *level = {};  // how a proxy tells that there is no room
         }
+        return false;
+    }
+    if (!fits) {
+        SetGLError(GL_INVALID_VALUE);
         return false;
     }
     if (level->data && level->requestedFormat == internalFormat && level->border == border && level->width == width &&
         level->height == height && level->depth == depth) {
         return true;  // only its texels change
     }
-    if (!object->isProxy) {
-        InvalidateTexture(object);
-        const BlockFormat* blocks = ChooseS3TCEncoder(internalFormat);
-        const uint64_t bytes =
-            blocks ? blocks->ImageBytes(width, height)
-                   : uint64_t(width) * uint64_t(height) * uint64_t(depth) * uint64_t(format->bytesPerTexel);
-        const uint64_t size = bytes + 1;
-        if (size != uint64_t(level->storageSize)) {
-            void* data = size < INT32_MAX ? context->allocator.reallocate(context, level->data, size_t(size)) : nullptr;
-            if (!data) {
-                context->allocator.release(context, level->data);
-                *level = {.requestedFormat = 1};
-                SetGLError(GL_OUT_OF_MEMORY);
-                return false;
-            }
-            level->data = static_cast<uint8_t*>(data);
-            level->storageSize = int32_t(size);
-            object->evictedInVain = 0;
-        }
+    InvalidateTexture(object);
+    object->evictedInVain = 0;
+    if (!Resize(context, level, size)) {
+        return false;
     }
-    level->width = width;
-    level->height = height;
-    level->depth = depth;
-    level->imageSize = width * height;
-    level->innerWidth = inner[0];
-    level->innerHeight = inner[1];
-    level->innerDepth = inner[2];
-    level->innerWidthF = float(inner[0]);
-    level->innerHeightF = float(inner[1]);
-    level->innerDepthF = float(inner[2]);
-    level->log2Width = FloorLog2(uint32_t(inner[0]));
-    level->log2Height = FloorLog2(uint32_t(inner[1]));
-    level->log2Depth = FloorLog2(uint32_t(inner[2]));
-    level->border = border;
-    level->requestedFormat = internalFormat;
-    level->baseFormat = baseFormat;
-    level->texelFormatId = format->id;
-    level->format = format;
-    memcpy(level->componentBits, format->componentBits, sizeof level->componentBits);
-    level->fetch = FindTexelFetch(format->id);
-    return !object->isProxy;
+    DescribeLevel(level, internalFormat, width, height, depth, border);
+    return true;
 }
 
 // Whether a level is what a larger one becomes after so many steps.

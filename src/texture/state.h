@@ -32,7 +32,6 @@ struct TextureLevel {
     int32_t imageSize;
     int32_t innerWidth, innerHeight, innerDepth;
     float innerWidthF, innerHeightF, innerDepthF;
-    int32_t log2Width, log2Height, log2Depth;
     int32_t border;
     GLenum requestedFormat, baseFormat;
     int32_t texelFormatId;

@@ -116,9 +116,17 @@ TEST_P(TextureCalls, RefuseWhatCannotBe) {
         c.call();
         EXPECT_EQ(glGetError(), c.error) << c.name;
     }
-    GLint width = -1;
-    glGetTexLevelParameteriv(GL_PROXY_TEXTURE_2D, 0, GL_TEXTURE_WIDTH, &width);
-    EXPECT_EQ(width, 0);
+    const auto proxyWidth = [](GLenum target) {
+        GLint width = -1;
+        glGetTexLevelParameteriv(target, 0, GL_TEXTURE_WIDTH, &width);
+        return width;
+    };
+    EXPECT_EQ(proxyWidth(GL_PROXY_TEXTURE_2D), 0);
+    for (const int depth : {4, 1024}) {  // the second takes more memory than a process has
+        TexImage3D()(GL_PROXY_TEXTURE_3D, 0, GL_RGBA8, 2048, 2048, depth, 0, GL_RGBA, GL_UNSIGNED_BYTE, nullptr);
+        EXPECT_EQ(proxyWidth(GL_PROXY_TEXTURE_3D), depth == 4 ? 2048 : 0);
+    }
+    EXPECT_EQ(glGetError(), GLenum(GL_NO_ERROR));
 }
 
 // Transfers change texels on their way in, and never on their way back. Only solid textures skip images.
