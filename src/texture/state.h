@@ -1,4 +1,8 @@
 // Texture objects, bindings and the state of texture units.
+//
+// Texels lie twice: in the levels of their object, where calls change them and the processor samples them, and from the
+// first use by the chip on in surfaces of texture memory. A change of a part follows in the surfaces at once
+// (uploads.cpp); any other gives them up, and the next use fills new ones (residency.cpp).
 #pragma once
 
 #include "geometry/state.h"
