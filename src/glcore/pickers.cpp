@@ -182,11 +182,11 @@ void PickUnitTextures(GLContext* context) {
         }
         const int target = EnabledTarget(enables);
         TextureObject* object = textures.bindings[unit][target];
-        if (!object || !IsTextureComplete(context, object)) {
+        if (!object || !IsTextureComplete(object)) {
             break;
         }
         textures.current[unit] = object;
-        const GLenum format = TextureBaseFormat(context, object);
+        const GLenum format = TextureBaseFormat(object);
         if (std::exchange(textures.baseFormats[unit], format) != format) {
             context->validation.dirtyGroups |= DIRTY_STAGES;
         }
@@ -240,7 +240,7 @@ void PickTextureProcs(GLContext* context) {
         const float highest = std::clamp(params.baseLevel + params.maxLod, float(params.baseLevel),
                                          float(std::max(params.baseLevel, params.maxLevel)));
         object->maxLevelF = std::clamp(highest, 0.0f, float(HighestTextureLevel(object)));
-        object->effectiveBaseFormat = TextureBaseFormat(context, object);
+        object->effectiveBaseFormat = TextureBaseFormat(object);
         raster.unitEnv[unit] =
             FindTextureEnvProc(context->state.texture.units[unit].env.mode, object->effectiveBaseFormat);
         raster.unitSample[unit] = object->sample;

@@ -64,7 +64,7 @@ static TextureStage StageOf(const GLContext* context, int unit) {
     const TextureEnvState& env = context->state.texture.units[unit].env;
     TextureStage stage;
     if (env.mode != GL_COMBINE) {
-        stage = FindStage(env.mode, TextureBaseFormat(context, context->textures.current[unit]));
+        stage = FindStage(env.mode, TextureBaseFormat(context->textures.current[unit]));
     } else {
         stage = {CombinerPart(env.combineRgb, env.sourceRgb, env.operandRgb, env.rgbScale),
                  CombinerPart(env.combineAlpha, env.sourceAlpha, env.operandAlpha, env.alphaScale)};

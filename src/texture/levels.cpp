@@ -132,14 +132,14 @@ int HighestTextureLevel(const TextureObject* object) {
     return level;
 }
 
-bool IsTextureComplete(GLContext*, TextureObject* object) {
+bool IsTextureComplete(const TextureObject* object) {
     const TextureLevel& base = BaseLevel(object);
     const GLenum palette = object->palette.baseFormat;
     return base.width > 0 && base.height > 0 && base.depth > 0 && AllFacesFit(object, object->params.baseLevel) &&
            (base.baseFormat != GL_COLOR_INDEX || (palette && object->palette.width > 0 && object->palette.data));
 }
 
-GLenum TextureBaseFormat(const GLContext*, const TextureObject* object) {
+GLenum TextureBaseFormat(const TextureObject* object) {
     const GLenum format = BaseLevel(object).baseFormat;
     switch (format) {
         case GL_COLOR_INDEX: return object->palette.baseFormat;

@@ -226,7 +226,7 @@ GLboolean APIENTRY ExecAreTexturesResident(GLsizei n, const GLuint* textures, GL
             return GL_FALSE;
         }
         auto* object = static_cast<TextureObject*>(named);
-        residences[i] = IsTextureComplete(context, object) && HasLevels(object);
+        residences[i] = IsTextureComplete(object) && HasLevels(object);
         all = GLboolean(all && residences[i]);
         UnlockNamedObject(context, named);
     }

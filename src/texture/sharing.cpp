@@ -8,7 +8,7 @@ TextureReading::TextureReading(GLContext* context) : SharedTexturesLock(context)
     }
     PickTextureProcs(context);
     for (int unit = 0; unit < context->textures.activeCount; ++unit) {
-        if (!IsTextureComplete(context, context->textures.current[unit])) {
+        if (!IsTextureComplete(context->textures.current[unit])) {
             context->raster.procs.unitSample[unit] = Nop;
         }
     }

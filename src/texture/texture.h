@@ -10,9 +10,9 @@
 #include "icd/icd.h"
 
 // Whether an object has all the levels that its filters read.
-bool IsTextureComplete(GLContext* context, TextureObject* object);
+bool IsTextureComplete(const TextureObject* object);
 // The base format of an object's base level; of its colour table when the level holds indices.
-GLenum TextureBaseFormat(const GLContext* context, const TextureObject* object);
+GLenum TextureBaseFormat(const TextureObject* object);
 
 // The border colour as a texel of a base format: red, green, blue and alpha.
 std::array<float, 4> BorderTexel(const TextureObject* object, GLenum baseFormat);
