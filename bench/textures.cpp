@@ -25,8 +25,8 @@ static void Draw() {
     glEnd();
 }
 
-static void SetImage() {
-    glTexImage2D(GL_TEXTURE_2D, 0, GL_RGBA8, Side, Side, 0, GL_RGBA, GL_UNSIGNED_BYTE, Image.data());
+static void SetImage(GLenum format = GL_RGBA) {
+    glTexImage2D(GL_TEXTURE_2D, 0, GL_RGBA8, Side, Side, 0, format, GL_UNSIGNED_BYTE, Image.data());
 }
 
 static void TexImage2D(benchmark::State& state, bool draws) {
@@ -41,6 +41,14 @@ static void TexImage2D(benchmark::State& state, bool draws) {
 }
 BENCHMARK_CAPTURE(TexImage2D, Stored, false);
 BENCHMARK_CAPTURE(TexImage2D, Drawn, true);
+
+static void TexImage2DBlueFirst(benchmark::State& state) {
+    const GlWindow window;
+    for (auto _ : Measure(state, "Memcpy")) {
+        SetImage(GL_BGRA_EXT);
+    }
+}
+BENCHMARK(TexImage2DBlueFirst);
 
 static void TexSubImage2D(benchmark::State& state, bool draws) {
     const GlWindow window;

@@ -1,4 +1,7 @@
 // Rows of bytes and shorts straight into the layout of another image: what most textures need.
+#include <algorithm>
+#include <utility>
+
 #include "pixel/packed_types.h"
 #include "pixel/span_steps.h"
 
@@ -24,57 +27,62 @@ static void ConvertToPacked(GLContext*, PixelSpanInfo* span, const void* in, voi
     }
 }
 
-// From four bytes to the first N of R, G, B; or to R and A.
-template <int N, bool BlueFirst>
-static void ConvertToBytes(GLContext*, PixelSpanInfo* span, const void* in, void* out) {
+// A channel of a pixel of bytes; a colour that its format lacks is 0, and alpha 255.
+template <int Format, int Channel> static uint8_t ChannelOf(const uint8_t* pixel) {
+    constexpr int component = ColorFormats[Format].from[Channel];
+    return component >= 0 ? pixel[std::max(component, 0)] : Channel == 3 ? 255 : 0;
+}
+
+template <int From, int To, int... Component>
+static void ConvertPixel(const uint8_t* from, uint8_t* to, std::integer_sequence<int, Component...>) {
+    ((to[Component] = ChannelOf<From, ColorFormats[To].ChannelOf(Component)>(from)), ...);
+}
+
+// Bytes from one format to another.
+template <int From, int To> static void ConvertBytes(GLContext*, PixelSpanInfo* span, const void* in, void* out) {
+    constexpr int given = ColorFormats[From].count, wanted = ColorFormats[To].count;
     const auto* from = static_cast<const uint8_t*>(in);
     auto* to = static_cast<uint8_t*>(out);
-    constexpr int place[3] = {BlueFirst ? 2 : 0, N == 2 ? 3 : 1, BlueFirst ? 0 : 2};
-    for (int i = 0; i < span->count; ++i, from += 4) {
-        for (int c = 0; c < N; ++c) {
-            *to++ = from[place[c]];
-        }
+    for (int i = 0; i < span->count; ++i, from += given, to += wanted) {
+        ConvertPixel<From, To>(from, to, std::make_integer_sequence<int, wanted>());
     }
+}
+
+template <int... Pair> static SpanModifier ByteConverter(int from, int to, std::integer_sequence<int, Pair...>) {
+    static constexpr SpanModifier steps[] = {ConvertBytes<Pair / ColorFormatCount, Pair % ColorFormatCount>...};
+    return steps[from * ColorFormatCount + to];
 }
 
 namespace {
 
-struct ByteConverter {
+struct PackedConverter {
     GLenum fromType;
     int components;
-    GLenum toType, toFormat;  // the format counts for bytes only
-    SpanModifier step[2];     // red first, blue first
+    GLenum toType;
+    SpanModifier step[2];  // red first, blue first
 };
 
-template <class T, int N, int Packed> constexpr ByteConverter PackedRow() {
+template <class T, int N, int Packed> constexpr PackedConverter PackedRow() {
     return {sizeof(T) == 1 ? GL_UNSIGNED_BYTE : GL_UNSIGNED_SHORT,
             N,
             PackedTypes[Packed].type,
-            0,
             {ConvertToPacked<T, N, false, Packed>, ConvertToPacked<T, N, (N > 2), Packed>}};
-}
-template <int N> constexpr ByteConverter BytesRow(GLenum toFormat) {
-    return {GL_UNSIGNED_BYTE, 4, GL_UNSIGNED_BYTE, toFormat, {ConvertToBytes<N, false>, ConvertToBytes<N, true>}};
 }
 
 constexpr int ToXrgb1555 = FindPackedType(TexelXrgb1555), ToArgb4444 = FindPackedType(TexelArgb4444);
-constexpr ByteConverter ByteConverters[] = {
-    PackedRow<uint8_t, 1, ToXrgb1555>(),
-    PackedRow<uint8_t, 3, ToXrgb1555>(),
-    PackedRow<uint8_t, 4, ToXrgb1555>(),
-    PackedRow<uint8_t, 2, ToArgb4444>(),
-    PackedRow<uint8_t, 4, ToArgb4444>(),
-    PackedRow<uint16_t, 3, ToXrgb1555>(),
-    PackedRow<uint16_t, 4, ToXrgb1555>(),
-    PackedRow<uint16_t, 4, ToArgb4444>(),
-    BytesRow<3>(GL_RGB),
-    BytesRow<1>(GL_RED),
-    BytesRow<2>(FormatTableLuminanceAlpha),
+constexpr PackedConverter PackedConverters[] = {
+    PackedRow<uint8_t, 1, ToXrgb1555>(),  PackedRow<uint8_t, 3, ToXrgb1555>(),  PackedRow<uint8_t, 4, ToXrgb1555>(),
+    PackedRow<uint8_t, 2, ToArgb4444>(),  PackedRow<uint8_t, 4, ToArgb4444>(),  PackedRow<uint16_t, 3, ToXrgb1555>(),
+    PackedRow<uint16_t, 4, ToXrgb1555>(), PackedRow<uint16_t, 4, ToArgb4444>(),
 };
 
 }  // namespace
 
 SpanModifier FindByteConverter(const PixelImageDesc& from, const PixelImageDesc& to) {
+    const int given = FindColorFormat(from.format), wanted = FindColorFormat(to.format);
+    if (from.type == GL_UNSIGNED_BYTE && to.type == GL_UNSIGNED_BYTE && given >= 0 && wanted >= 0) {
+        return ByteConverter(given, wanted, std::make_integer_sequence<int, ColorFormatCount * ColorFormatCount>());
+    }
     // Only these have their components where the converters look for them.
     switch (from.format) {
         case GL_LUMINANCE:
@@ -86,9 +94,8 @@ SpanModifier FindByteConverter(const PixelImageDesc& from, const PixelImageDesc&
         default: return nullptr;
     }
     const bool blueFirst = from.format == GL_BGR || from.format == GL_BGRA;
-    for (const ByteConverter& row : ByteConverters) {
-        if (row.fromType == from.type && row.components == from.elements && row.toType == to.type &&
-            (row.toFormat == 0 || row.toFormat == to.format)) {
+    for (const PackedConverter& row : PackedConverters) {
+        if (row.fromType == from.type && row.components == from.elements && row.toType == to.type) {
             return row.step[blueFirst];
         }
     }
