@@ -64,6 +64,15 @@ static void TexSubImage2D(benchmark::State& state, bool draws) {
 BENCHMARK_CAPTURE(TexSubImage2D, Stored, false);
 BENCHMARK_CAPTURE(TexSubImage2D, Drawn, true);
 
+static void CopyTexSubImage2D(benchmark::State& state) {
+    const GlWindow window;
+    SetImage();
+    for (auto _ : Measure(state, "Memcpy")) {
+        glCopyTexSubImage2D(GL_TEXTURE_2D, 0, 0, 0, 0, 0, Side, Side);
+    }
+}
+BENCHMARK(CopyTexSubImage2D);
+
 static void DrawAgain(benchmark::State& state) {
     const GlWindow window;
     glEnable(GL_TEXTURE_2D);

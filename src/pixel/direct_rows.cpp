@@ -193,11 +193,13 @@ bool DrawPixelsDirect(GLContext* context, const PixelSpanInfo* span) {
 template <int N, bool BlueFirst> static void ReadRow(const uint8_t* from, uint8_t* to, int count, uint32_t fixedBits) {
     for (; count > 0; --count, from += 4, to += N) {
         const uint32_t word = Load<uint32_t>(from) | fixedBits;
-        to[BlueFirst ? 2 : 0] = uint8_t(word >> 16);
-        to[1] = uint8_t(word >> 8);
-        to[BlueFirst ? 0 : 2] = uint8_t(word);
-        if (N == 4) {
-            to[3] = uint8_t(word >> 24);
+        if constexpr (N == 4) {
+            const uint32_t redFirst = (word & 0xFF00FF00) | (word & 0xFF) << 16 | (word >> 16 & 0xFF);
+            memcpy(to, &redFirst, sizeof redFirst);
+        } else {
+            to[BlueFirst ? 2 : 0] = uint8_t(word >> 16);
+            to[1] = uint8_t(word >> 8);
+            to[BlueFirst ? 0 : 2] = uint8_t(word);
         }
     }
 }

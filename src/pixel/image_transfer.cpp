@@ -1,4 +1,5 @@
 // Moves images between memory and memory, and out of the framebuffer: what textures, colour tables and glReadPixels do.
+#include "pixel/direct_rows.h"
 #include "pixel/span_chain.h"
 
 static void MoveImage(GLContext* context, PixelSpanInfo* span, RowBuffers& buffers, const uint8_t* from, uint8_t* to) {
@@ -39,6 +40,8 @@ void MoveFramebufferRows(GLContext* context, PixelSpanInfo* span) {
 }
 
 void TransferFramebufferToImage(GLContext* context, PixelSpanInfo* span) {
-    BuildSpanChain(context, span, PixelOperation::FramebufferToImage);
-    MoveFramebufferRows(context, span);
+    if (!ReadPixelsDirect(context, span)) {
+        BuildSpanChain(context, span, PixelOperation::FramebufferToImage);
+        MoveFramebufferRows(context, span);
+    }
 }
