@@ -1,20 +1,26 @@
 // Takes the state that generated code works with into its pool.
 #include "codegen/constants.h"
 
+#include <emmintrin.h>
+
+#include <bit>
+
 #include "geometry/exponent_tables.h"
 #include "geometry/geometry.h"
 #include "glcore/glcore.h"
 
 template <int N> static void Take(Lanes (&to)[N], const float* from, float scale = 1) {
     for (int i = 0; i < N; ++i) {
-        to[i] = Splat(from[i] * scale);
+        _mm_store_ps(to[i].v, _mm_set1_ps(from[i] * scale));
     }
 }
 
 template <int Rows, int Columns> static void Take(Lanes (&to)[Rows][Columns], const Matrix& matrix, float scale = 1) {
+#pragma GCC unroll 4
     for (int row = 0; row < Rows; ++row) {
+#pragma GCC unroll 4
         for (int column = 0; column < Columns; ++column) {
-            to[row][column] = Splat(matrix.m[4 * column + row] * scale);
+            _mm_store_ps(to[row][column].v, _mm_set1_ps(matrix.m[4 * column + row] * scale));
         }
     }
 }
@@ -26,8 +32,9 @@ void TakeUpPlaces(GLContext* context, TnlConstantPool& pool) {
     Take(pool.windowScale, context->window.scale);
     Take(pool.windowCenter, context->window.center);
     pool.clipPlanesOn = context->state.enable.clipPlanes;
-    for (int i = 0; i < MaxClipPlanes; ++i) {
-        Take(pool.clipPlanes[i], context->state.transform.clipPlanes[i]);
+    for (uint32_t left = pool.clipPlanesOn; left; left &= left - 1) {
+        const int plane = std::countr_zero(left);
+        Take(pool.clipPlanes[plane], context->state.transform.clipPlanes[plane]);
     }
 }
 

@@ -49,11 +49,8 @@ static void PickPoints(GLContext* context, const HwEmitters& objectEmitters) {
     GeometryProcs& procs = context->geometry.procs;
     const bool byDriver = DriverTransforms(context, ClassPoints);
     PutRenderProcs(context, GL_POINTS, GL_POINTS, byDriver ? SwRenderProcs : HwRenderProcs);
-    if (byDriver) {
-        PickPointProcs(context);
-    }
     if (FallsBack(context, PrimPoints)) {
-        return;
+        return PickPointProcs(context);
     }
     if (ChipFamily == 2048) {
         BuildPointParams(context);
@@ -81,11 +78,8 @@ static void PickLines(GLContext* context, const HwEmitters& objectEmitters) {
     GeometryProcs& procs = context->geometry.procs;
     const bool byDriver = DriverTransforms(context, ClassLines);
     PutRenderProcs(context, GL_LINES, GL_LINE_STRIP, byDriver ? SwRenderProcs : HwRenderProcs);
-    if (byDriver) {
-        PickLineProcs(context);
-    }
     if (FallsBack(context, PrimLines)) {
-        return;
+        return PickLineProcs(context);
     }
     hw.setupWords[ClassLines] = (IsSmooth(context) ? SETUP_SMOOTH : SETUP_LINE_END) | SETUP_LINES | 0x20;
     if (byDriver) {
@@ -165,7 +159,7 @@ static void PickTriangles(GLContext* context, const HwEmitters& objectEmitters) 
 // ---- All classes ---------------------------------------------------------------------------------------------------
 
 void PickHwPrimitives(GLContext* context) {
-    const HwEmitters objectEmitters = FindObjectEmitters(context);
+    const HwEmitters objectEmitters = context->hw.softwareTnl ? HwEmitters() : FindObjectEmitters(context);
     PickPoints(context, objectEmitters);
     PickLines(context, objectEmitters);
     PickTriangles(context, objectEmitters);

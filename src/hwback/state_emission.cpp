@@ -108,12 +108,13 @@ static void SendPolygonOffset(GLContext* context) {
 
 static void SendUnit(GLContext* context, uint32_t unit, uint32_t dirty) {
     const uint32_t block = REG_TEX_UNIT + unit * TexUnitBlock, control = context->hw.wanted[block + TEX_CONTROL];
-    constexpr struct {
+    static constexpr struct {
         uint32_t bit, offset;
     } words[] = {{TEX_DIRTY_CONTROL, TEX_CONTROL},
                  {TEX_DIRTY_FILTER, TEX_FILTER},
                  {TEX_DIRTY_SIZE, TEX_SIZE},
                  {TEX_DIRTY_BORDER, TEX_BORDER}};
+#pragma GCC unroll 4
     for (const auto& word : words) {
         if (dirty & word.bit) {
             Send(context, block + word.offset);

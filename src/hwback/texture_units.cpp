@@ -117,8 +117,10 @@ static void SetUpUnit(GLContext* context, int unit, uint32_t bits) {
     SetUnitWord(context, unit, TEX_SIZE,
                 SizeWord(level.innerWidth, level.innerHeight, object->dimension == 3 ? level.innerDepth : 1),
                 TEX_DIRTY_SIZE);
-    const GLenum borderFormat = ComparesDepth(object) ? GL_INTENSITY : TextureBaseFormat(object);
-    SetUnitWord(context, unit, TEX_BORDER, PackColorRGBA(BorderTexel(object, borderFormat).data()), TEX_DIRTY_BORDER);
+    if (params.wrapS == GL_CLAMP_TO_BORDER || wrapT == GL_CLAMP_TO_BORDER || params.wrapR == GL_CLAMP_TO_BORDER) {
+        const GLenum format = ComparesDepth(object) ? GL_INTENSITY : TextureBaseFormat(object);
+        SetUnitWord(context, unit, TEX_BORDER, PackColorRGBA(BorderTexel(object, format).data()), TEX_DIRTY_BORDER);
+    }
     context->hw.built[REG_ENABLE1] |= bias ? ENABLE1_LEVEL_BIAS : 0u;
 }
 

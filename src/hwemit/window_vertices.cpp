@@ -97,19 +97,43 @@ static const EmitterRow& FindRow(const GLContext* context, int contents) {
     return projective ? ProjectiveRows[sets - 1][contents] : PlainRows[sets][contents];
 }
 
-static VertexFormatDesc BuildFormat(const GLContext* context, bool secondWord, uint32_t secondWordCode) {
-    const int sets = CoordinateSets(context);
-    VertexFormatDesc format = {.code = 0x44 | (secondWord ? secondWordCode : 0) | uint32_t(sets) << 8};
+// The second word is told as another one for triangles than for points and lines.
+enum SecondWord { NoSecondWord, SecondWordOfTriangles, SecondWordOfOthers, SecondWordCount };
+
+static constexpr VertexFormatDesc BuildFormat(SecondWord second, int sets) {
+    constexpr uint32_t codes[SecondWordCount] = {0, 0x20, 0x80};
+    VertexFormatDesc format = {.code = 0x44 | codes[second] | uint32_t(sets) << 8};
     for (uint32_t slot : {0, 1, 2, 3, 6}) {
         AddWord(&format, slot);
     }
-    if (secondWord) {
+    if (second) {
         AddWord(&format, 7);
     }
-    if (ChipFamily != 2048 || !AnyUnitOfKind(context, ThreeCoordinateKinds)) {
-        AddPlainSets(&format, sets, ChipFamily == 2048 ? 4 : 2);
-        return format;
+    return format;
+}
+
+struct FormatTable {
+    VertexFormatDesc rows[SecondWordCount][MaxTextureUnits + 1];
+};
+static constexpr FormatTable BuildFormats(uint32_t slotsOfSet) {
+    FormatTable table = {};
+    for (int second = 0; second < SecondWordCount; ++second) {
+        for (int sets = 0; sets <= MaxTextureUnits; ++sets) {
+            VertexFormatDesc& format = table.rows[second][sets];
+            format = BuildFormat(SecondWord(second), sets);
+            AddPlainSets(&format, sets, slotsOfSet);
+        }
     }
+    return table;
+}
+
+static VertexFormatDesc FindFormat(const GLContext* context, SecondWord second) {
+    static constexpr FormatTable older = BuildFormats(2), newer = BuildFormats(4);
+    const int sets = CoordinateSets(context);
+    if (ChipFamily != 2048 || !AnyUnitOfKind(context, ThreeCoordinateKinds)) {
+        return (ChipFamily == 2048 ? newer : older).rows[second][sets];
+    }
+    VertexFormatDesc format = BuildFormat(second, sets);
     for (int unit = 0; unit < sets; ++unit) {
         const uint32_t base = 8 + 4 * uint32_t(unit), third = ThirdCoordinate(KindOf(context, unit));
         AddWord(&format, base);
@@ -129,8 +153,10 @@ static int FindContents(const GLContext* context) {
 
 HwEmitters FindWindowEmitters(const GLContext* context, PrimClass primClass) {
     const int contents = FindContents(context);
-    const uint32_t secondWordCode = primClass == ClassTriangles ? 0x20 : 0x80;
-    return {&FindRow(context, contents), BuildFormat(context, contents != 0, secondWordCode)};
+    const SecondWord second = !contents                     ? NoSecondWord
+                              : primClass == ClassTriangles ? SecondWordOfTriangles
+                                                            : SecondWordOfOthers;
+    return {&FindRow(context, contents), FindFormat(context, second)};
 }
 
 // ---- Runs ----------------------------------------------------------------------------------------------------------
