@@ -127,6 +127,9 @@ void SpoilRegisters() {
 // Runs whole commands until `budget` words are through or the queue is empty.
 void Run(uint32_t budget) {
     Machine& machine = State();
+    if (machine.queueHead == machine.queueTail) {
+        return;
+    }
     const uint32_t start = machine.queueHead;
     while (machine.queueHead < machine.queueTail && machine.queueHead - start < budget) {
         if (machine.queueHead == machine.submissionEnd) {

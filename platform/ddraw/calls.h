@@ -3,8 +3,6 @@
 
 #include <ddraw.h>
 
-#include <string>
-
 #include "os/os.h"
 
 namespace DirectDraw {
@@ -13,7 +11,7 @@ namespace DirectDraw {
 inline HRESULT Enter(const char* interface, const char* method) {
     Os::Wait();
     long error = DDERR_GENERIC;
-    return Os::Fails((std::string(interface) + "::" + method).c_str(), &error) ? error : DD_OK;
+    return Os::MethodFails(interface, method, &error) ? error : DD_OK;
 }
 
 }  // namespace DirectDraw

@@ -12,8 +12,8 @@ Counters Counts;
 namespace {
 
 struct Function {
-    int calls = 0;
-    int skip = 0, times = 0;
+    std::atomic<int> calls = 0, times = 0;
+    int skip = 0;
     long error = 0;
 };
 
@@ -35,16 +35,41 @@ Function& Find(Records& records, std::string_view name) {
     return found != records.functions.end() ? found->second : records.functions[std::string(name)];
 }
 
+// The names come from literals: each pair of addresses is looked up once.
+struct Place {
+    const char *interface, *name;
+    Function* function;
+};
+std::atomic<const Place*> Places[1024];
+
+Function& FindPlace(const char* interface, const char* name) {
+    const uintptr_t hash = reinterpret_cast<uintptr_t>(interface) + reinterpret_cast<uintptr_t>(name);
+    for (size_t i = hash;; ++i) {
+        std::atomic<const Place*>& slot = Places[i % std::size(Places)];
+        const Place* place = slot.load(std::memory_order_acquire);
+        if (!place) {
+            Records& records = TheRecords();
+            std::lock_guard guard(records.mutex);
+            Function& function = Find(records, interface ? std::string(interface) + "::" + name : name);
+            if (slot.compare_exchange_strong(place, new Place{interface, name, &function})) {
+                return function;
+            }
+        }
+        if (place->interface == interface && place->name == name) {
+            return *place->function;
+        }
+    }
+}
+
 }  // namespace
 
-bool Fails(const char* name, long* error) {
-    Records& records = TheRecords();
-    std::lock_guard guard(records.mutex);
-    Function& function = Find(records, name);
+bool MethodFails(const char* interface, const char* name, long* error) {
+    Function& function = FindPlace(interface, name);
     ++function.calls;
     if (!function.times) {
         return false;
     }
+    std::lock_guard guard(TheRecords().mutex);
     if (function.skip > 0) {
         --function.skip;
         return false;
@@ -56,6 +81,10 @@ bool Fails(const char* name, long* error) {
         *error = function.error;
     }
     return true;
+}
+
+bool Fails(const char* name, long* error) {
+    return MethodFails(nullptr, name, error);
 }
 
 bool FailsWith(const char* function, DWORD usual) {

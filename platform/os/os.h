@@ -11,8 +11,9 @@
 namespace Os {
 
 // True when this call of a system function is to fail, as Sim::Fail asked; counts the call. `error` gets the error that
-// the test named, or stays as it is.
+// the test named, or stays as it is. Names are literals.
 bool Fails(const char* function, long* error = nullptr);
+bool MethodFails(const char* interface, const char* method, long* error);
 // The same for functions that leave a last error: sets it, to `usual` unless the test named one.
 bool FailsWith(const char* function, DWORD usual);
 

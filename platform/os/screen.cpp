@@ -92,15 +92,13 @@ Canvas ScreenCanvas() {
     return canvas;
 }
 
-Parts Intersect(const Parts& parts, const RECT& rectangle) {
-    Parts result;
-    for (const RECT& part : parts) {
-        if (Overlap(part, rectangle)) {
-            result.push_back({std::max(part.left, rectangle.left), std::max(part.top, rectangle.top),
-                              std::min(part.right, rectangle.right), std::min(part.bottom, rectangle.bottom)});
-        }
+Parts Intersect(Parts parts, const RECT& rectangle) {
+    for (RECT& part : parts) {
+        part = {std::max(part.left, rectangle.left), std::max(part.top, rectangle.top),
+                std::min(part.right, rectangle.right), std::min(part.bottom, rectangle.bottom)};
     }
-    return result;
+    std::erase_if(parts, [](const RECT& rest) { return rest.left >= rest.right || rest.top >= rest.bottom; });
+    return parts;
 }
 
 Parts Subtract(const Parts& parts, const RECT& rectangle) {
@@ -137,7 +135,7 @@ Parts VisibleParts(const Window& window, bool clientOnly) {
         }
     }
     for (const Window* inner = &window; inner->parent; inner = inner->parent) {
-        parts = Intersect(parts, ClientOnScreen(*inner->parent));
+        parts = Intersect(std::move(parts), ClientOnScreen(*inner->parent));
         for (const Window* above : inner->parent->children) {
             if (above == inner) {
                 break;

@@ -110,7 +110,7 @@ COLORREF ColorOf(const Canvas& canvas, uint32_t pixel);
 Canvas ScreenCanvas();  // not under UserLock
 
 using Parts = std::vector<RECT>;
-Parts Intersect(const Parts& parts, const RECT& rectangle);
+Parts Intersect(Parts parts, const RECT& rectangle);
 Parts Subtract(const Parts& parts, const RECT& rectangle);
 // What shows of a window's client area or of all of it.
 Parts VisibleParts(const Window& window, bool clientOnly);
