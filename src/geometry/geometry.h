@@ -17,7 +17,7 @@ enum MaterialComponent : uint32_t {
     MaterialAll = 0x3F,
 };
 
-// Derives what lighting by software needs of changed materials, while the software lights anything.
+// Follows up a change of materials.
 void UpdateMaterialState(GLContext* context, uint32_t front, uint32_t back);
 // Takes up a light's new spot direction in eye coordinates.
 void SpotDirectionChanged(GLContext* context, int light);

@@ -116,11 +116,18 @@ static void ComputeDerivedMaterial(GLContext* context, DerivedMaterial* derived,
     derived->sceneColor[3] = std::clamp(material.diffuse[3], 0.0f, 1.0f) * context->colorScales.scale[3];
 }
 
-void UpdateMaterialState(GLContext* context, uint32_t front, uint32_t back) {
+static void DeriveMaterials(GLContext* context, uint32_t front, uint32_t back) {
     if (context->hw.swPathsActive) {
         context->codegen.dirty |= CodeDirtyMaterials;
         ComputeDerivedMaterial(context, &context->geometry.frontMaterial, context->state.lighting.front, front);
         ComputeDerivedMaterial(context, &context->geometry.backMaterial, context->state.lighting.back, back);
+    }
+}
+
+void UpdateMaterialState(GLContext* context, uint32_t front, uint32_t back) {
+    DeriveMaterials(context, front, back);
+    if (context->state.enable.bits & EnableVertexProgram) {  // which may read them
+        MarkDirty(context, DIRTY_PROGRAM);
     }
 }
 
@@ -297,7 +304,7 @@ static void PickLightingProc(GLContext* context) {
 void ValidateLighting(GLContext* context) {
     if (context->validation.dirtyGroups & DIRTY_LIGHTING) {
         PrecomputeLights(context);
-        UpdateMaterialState(context, MaterialAll, MaterialAll);
+        DeriveMaterials(context, MaterialAll, MaterialAll);
     }
     PickLightingProc(context);
 }

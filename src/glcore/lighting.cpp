@@ -182,8 +182,7 @@ template <class T> static void SetMaterial(GLenum face, GLenum pname, const T* p
         return std::pair(face == GL_BACK ? 0 : SetMaterialParams(context, front, pname, params),
                          face == GL_FRONT ? 0 : SetMaterialParams(context, back, pname, params));
     };
-    const bool insideBegin = context->validation.beginState == InsideBegin;
-    if (insideBegin) {
+    if (context->validation.beginState == InsideBegin) {
         MaterialParams newFront = lighting.front, newBack = lighting.back;
         if (set(newFront, newBack) != std::pair(0u, 0u)) {
             FlushImmediateBatch(context);
@@ -198,9 +197,6 @@ template <class T> static void SetMaterial(GLenum face, GLenum pname, const T* p
         TrackColor(context, context->state.current.color);  // which has the last word
     }
     context->hw.dirty |= REG_DIRTY_MATERIAL;
-    if (!insideBegin) {
-        MarkDirty(context, DIRTY_PROGRAM);
-    }
 }
 
 template <class T> static void SetMaterialValue(GLenum face, GLenum pname, T param) {

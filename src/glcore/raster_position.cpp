@@ -12,16 +12,16 @@ static void StoreObjectPosition(Vertex& vertex, const float* v, int size) {
     vertex.object[3] = size > 3 ? v[3] : 1;
 }
 
-static void SetSizeIndex(Vertex& vertex, int size) {
-    vertex.flags = (vertex.flags & ~(3u << VertexSizeShift)) | uint32_t(size - 1) << VertexSizeShift;
+// The vertex has a new place, of so many components.
+static void ForgetDerived(Vertex& vertex, int size) {
+    vertex.flags = (vertex.flags & ~(3u << VertexSizeShift | 0x1FFF)) | uint32_t(size - 1) << VertexSizeShift;
 }
 
 // Projects the vertex; false when it lies outside the clip volume. The position is then invalid, and queries go on to
 // answer the former one.
 static bool ProjectRasterVertex(GLContext* context, int size, const Vertex& former) {
     Vertex& vertex = context->state.rasterVertex;
-    vertex.flags &= ~0x1FFFu;
-    SetSizeIndex(vertex, size);
+    ForgetDerived(vertex, size);
     const uint32_t outcodes = context->geometry.procs.project[size - 2](context, &vertex);
     context->state.rasterValid = !(outcodes & VertexClipMask);
     if (!context->state.rasterValid) {
@@ -58,6 +58,9 @@ static void RefreshVertexProcs(GLContext* context) {
     }
 }
 
+// By the number of components; drawn vertices may have nothing to finish.
+constexpr FinishProc Finish[] = {nullptr, nullptr, FinishVertex2, FinishVertex3, FinishVertex4};
+
 template <int N> static void SetRasterPos(GLContext* context, const float* v) {
     Vertex& vertex = context->state.rasterVertex;
     const CurrentAttribs& current = context->state.current;
@@ -81,8 +84,7 @@ template <int N> static void SetRasterPos(GLContext* context, const float* v) {
     procs.light = procs.lightFull;
     const uint32_t needs =
         context->geometry.needs.base | VertexFrontColor | VertexTexCoords | VertexEyeNormal | VertexEyePosition;
-    constexpr FinishProc finish[] = {FinishVertex2, FinishVertex3, FinishVertex4};
-    finish[N - 2](context, &vertex, needs);  // drawn vertices may have nothing to finish
+    Finish[N](context, &vertex, needs);
     procs.light = drawingLight;
     RecordHit(context);
 }
@@ -91,6 +93,7 @@ template <int N> static void SetRasterPosProgram(GLContext* context, const float
     Vertex& vertex = context->state.rasterVertex;
     const Vertex former = vertex;
     StoreObjectPosition(vertex, v, N);
+    context->geometry.batch.copyAttribs(context, &vertex);
     RunVertexProgram(context, &vertex);
     if (!ProjectRasterVertex(context, N, former)) {
         return;
@@ -98,6 +101,7 @@ template <int N> static void SetRasterPosProgram(GLContext* context, const float
     if (!context->visual.rgba) {
         vertex.frontColor[0] = context->state.current.index;
     }
+    Finish[N](context, &vertex, VertexEyePosition | (context->geometry.needs.base & VertexFog));
     RecordHit(context);
 }
 
@@ -112,12 +116,12 @@ template <int N> static void SetWindowPos(GLContext* context, const float* v) {
                                       : range.zNear + double(z) * (float(range.zFar) - range.zNear));
     vertex.inverseW = 1;
     vertex.clip[3] = 1;
-    SetSizeIndex(vertex, N);
+    ForgetDerived(vertex, N);
     vertex.eye[2] = 0;  // the raster distance
     context->state.rasterValid = true;
     TakeCurrentColor(context);
     memcpy(vertex.texCoord, context->state.current.texCoord, sizeof vertex.texCoord);
-    context->geometry.procs.finish[N - 1](context, &vertex, context->geometry.needs.base & VertexFog);
+    Finish[N](context, &vertex, context->geometry.needs.base & VertexFog);
     RecordHit(context);
 }
 

@@ -62,8 +62,35 @@ void MakeTextures() {
     }
 }
 
+// It depends on matrices, materials, lights and fog.
+void LoadProgram() {
+    const std::string text = R"(!!ARBvp1.0
+        PARAM matrix[4] = {state.matrix.mvp};
+        PARAM light = state.light[0].position;
+        PARAM front = state.material.front.diffuse;
+        PARAM back = state.material.back.emission;
+        PARAM fog = state.fog.params;
+        DP4 result.position.x, vertex.position, matrix[0];
+        DP4 result.position.y, vertex.position, matrix[1];
+        DP4 result.position.z, vertex.position, matrix[2];
+        DP4 result.position.w, vertex.position, matrix[3];
+        MAD result.color, vertex.color, front, light;
+        ADD result.color.back, vertex.color, back;
+        MOV result.fogcoord, fog.z;
+        MOV result.color.secondary, vertex.color.secondary;
+        MOV result.color.back.secondary, vertex.color.secondary;
+        MOV result.texcoord, vertex.texcoord;
+        MOV result.texcoord[1], vertex.texcoord[1];
+        END)";
+    ExtensionProc<PFNGLPROGRAMSTRINGARBPROC>("glProgramStringARB")(GL_VERTEX_PROGRAM_ARB, GL_PROGRAM_FORMAT_ASCII_ARB,
+                                                                   GLsizei(text.size()), text.data());
+}
+
 struct Window : TestWindow {
-    explicit Window(const WindowOptions& options = {.client = {0, 0, 64, 64}}) : TestWindow(options) { MakeTextures(); }
+    explicit Window(const WindowOptions& options = {.client = {0, 0, 64, 64}}) : TestWindow(options) {
+        MakeTextures();
+        LoadProgram();
+    }
 };
 
 constexpr GLenum Actions[] = {GL_KEEP, GL_ZERO, GL_REPLACE, GL_INCR, GL_DECR, GL_INVERT};
@@ -138,10 +165,13 @@ const Setting Settings[] = {
      }},
     {3, [](int v) { glTexEnvf(GL_TEXTURE_FILTER_CONTROL_EXT, GL_TEXTURE_LOD_BIAS_EXT, float(v) / 2); }},
     {2, [](int v) { Switch(GL_TEXTURE_GEN_S, v); }},
+    {2, [](int v) { Switch(GL_VERTEX_PROGRAM_ARB, v); }},
+    {2, [](int v) { Switch(GL_VERTEX_PROGRAM_TWO_SIDE_ARB, v); }},
     {2, [](int v) { glTexGeni(GL_S, GL_TEXTURE_GEN_MODE, v ? GL_SPHERE_MAP : GL_OBJECT_LINEAR); }},
 };
 // What leaves a trace: in other state, or in pixels that a clear spares.
 const Setting Tracing[] = {
+    {2, [](int v) { glPolygonMode(GL_BACK, v ? GL_LINE : GL_FILL); }},
     {8, [](int v) { glColorMask(!(v & 1), !(v & 2), !(v & 4), 1); }},
     {2, [](int v) { Switch(GL_SCISSOR_TEST, v); }},
     {3, [](int v) { glScissor(v * 10, v * 7, 40, 50); }},
