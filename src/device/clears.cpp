@@ -453,6 +453,17 @@ static void ClearWholeDepth(GLContext* context, const BufferRecord* record, cons
     HwClearCoarseZ(context, CoarseDepth(context, depth, stored), stored);
 }
 
+static bool IsWhole(const GLContext* context, const ClearRect& rect) {
+    return rect.x0 == 0 && rect.y0 == 0 && rect.x1 == context->window.drawableWidth &&
+           rect.y1 == context->window.drawableHeight;
+}
+
+// Where depth lies of what is drawn to now. A clear of everything also reaches what only a supersampled image has.
+static ClearRect DepthRect(const GLContext* context, const ClearRect& window) {
+    const bool larger = context->device.fsaaOn || IsWhole(context, window);
+    return larger ? Magnify(window, SurfaceMagnification(context)) : window;
+}
+
 void HwClearDepth(SwDepthBuffer* buffer) {
     GLContext* context = buffer->context;
     const BufferRecord* record = buffer->record;
@@ -468,9 +479,8 @@ void HwClearDepth(SwDepthBuffer* buffer) {
     }
     const double depth = context->state.depth.clear;
     const uint32_t stored = EncodeDepth(buffer->words, depth);
-    const bool whole = window.x0 == 0 && window.y0 == 0 && window.x1 == context->window.drawableWidth &&
-                       window.y1 == context->window.drawableHeight;
-    ClearRect rect = Magnify(window, SurfaceMagnification(context));
+    const bool whole = IsWhole(context, window);
+    ClearRect rect = DepthRect(context, window);
     rect.x0 += DepthOffset(context);
     rect.x1 += DepthOffset(context);
     if (whole && ChipFamily == 2048) {  // with the columns and rows beyond the window
@@ -515,9 +525,10 @@ GLbitfield ClearPackedDepthStencil(GLContext* context, GLbitfield mask) {
     if (mask & GL_DEPTH_BUFFER_BIT && context->state.depth.writeMask) {
         kind |= ClearDepthKind;
     }
-    const ClearRect rect = WindowRect(context);
-    if (kind && !rect.IsEmpty()) {
+    const ClearRect window = WindowRect(context);
+    if (kind && !window.IsEmpty()) {
         const float depth = kind & ClearDepthKind ? float(context->state.depth.clear) : 0;
+        const ClearRect rect = context->device.fsaaOn ? window : DepthRect(context, window);
         BuildHwClearPacket(context, {ClearPackedKind | kind, rect, depth, 0, nullptr});
         FinishClear(context);
     }

@@ -184,11 +184,11 @@ static void BuildDepthTarget(GLContext* context) {
 // The front buffer has no supersampled image: drawing there goes on in the window's own pixels.
 static void ChooseSupersampling(GLContext* context) {
     const bool on = context->buffers.drawable->supersampled.surface && !(context->buffers.drawBits & MaskFront);
+    if (!on) {
+        FsaaResolveForPixels(context);  // other contexts, or a new size, may have led back to the larger image
+    }
     if (on == context->device.fsaaOn) {
         return;
-    }
-    if (!on) {
-        FsaaResolveForPixels(context);
     }
     context->device.fsaaOn = on;
     ApplyViewport(context);

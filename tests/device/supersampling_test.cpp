@@ -189,6 +189,32 @@ TEST(SupersampledWindow, ClearsBothBuffersAtOnce) {
     SwapBuffers(window.dc);
     EXPECT_EQ(window.ScreenPixel(0, 0), 0xFF0000u);
     EXPECT_EQ(window.ScreenPixel(255, 255), 0xFF0000u);
+    glDrawBuffer(GL_FRONT_AND_BACK);
+    glClear(GL_COLOR_BUFFER_BIT);
+    SetWindowPos(window.window, nullptr, 0, 0, 200, 200, SWP_NOMOVE | SWP_NOZORDER);
+    glClear(GL_COLOR_BUFFER_BIT);
+    SwapBuffers(window.dc);
+    EXPECT_EQ(window.ScreenPixel(100, 100), 0x00FF00u);
+}
+
+TEST(SupersampledWindow, ClearsDepthForBothBuffers) {
+    Sim::SetChip(7);
+    TestWindow window({.pixelFormat = FourSamples});
+    glEnable(GL_STENCIL_TEST);
+    glEnable(GL_DEPTH_TEST);
+    glClearDepth(0);
+    for (const GLenum buffer : {GL_BACK, GL_FRONT}) {
+        glDrawBuffer(buffer);
+        glClear(GL_DEPTH_BUFFER_BIT | GL_STENCIL_BUFFER_BIT);
+        glClearDepth(1);
+    }
+    glDrawBuffer(GL_BACK);
+    glStencilFunc(GL_EQUAL, 0, 0xFF);
+    glColor3f(0, 1, 0);
+    glRectf(-1, -1, 1, 1);
+    SwapBuffers(window.dc);
+    EXPECT_EQ(window.ScreenPixel(100, 10), 0x00FF00u);
+    EXPECT_EQ(window.ScreenPixel(100, 250), 0x00FF00u);
 }
 
 TEST(SupersamplingFallback, LivesWithoutTheLargeSurface) {
