@@ -41,6 +41,7 @@ GLint APIENTRY ExecRenderMode(GLenum mode) {
     }
     GLint result = RenderModeResult(context);
     context->renderMode = mode;
+    ApplyViewport(context);
     MarkDirty(context, DIRTY_GENERIC);
 
     FeedbackState& feedback = context->geometry.feedback;

@@ -178,6 +178,8 @@ MatrixStackEntry* ModelViewWithInverse(GLContext* context);
 // ---- Window transform ----------------------------------------------------------------------------------------------
 
 void ApplyViewport(GLContext* context);
+// From where a vertex was placed to the window's own pixels: it may have been in a supersampled image.
+void ToOwnPixels(const GLContext* context, float place[2]);
 void SetDepthRange(GLContext* context, double zNear, double zFar);
 void ReapplyDepthRange(GLContext* context);
 void ComputeClipBox(GLContext* context);

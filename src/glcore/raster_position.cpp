@@ -24,7 +24,9 @@ static bool ProjectRasterVertex(GLContext* context, int size, const Vertex& form
     ForgetDerived(vertex, size);
     const uint32_t outcodes = context->geometry.procs.project[size - 2](context, &vertex);
     context->state.rasterValid = !(outcodes & VertexClipMask);
-    if (!context->state.rasterValid) {
+    if (context->state.rasterValid) {
+        ToOwnPixels(context, vertex.window);
+    } else {
         vertex = former;
     }
     return context->state.rasterValid;

@@ -12,6 +12,12 @@ static float TopEdge(const WindowTransform& window) {
     return float(window.drawableHeight) - window.epsilon;
 }
 
+// Vertices are placed among the pixels of a supersampled image; what feedback answers are the window's own.
+static Magnification PlaceMagnification(const GLContext* context) {
+    return context->device.fsaaOn && context->renderMode == GL_RENDER ? VertexMagnification(context)
+                                                                      : Magnification{1, 1};
+}
+
 void ApplyViewport(GLContext* context) {
     const ViewportState& viewport = context->state.viewport;
     WindowTransform& window = context->window;
@@ -27,14 +33,21 @@ void ApplyViewport(GLContext* context) {
     }
     context->codegen.dirty |= CodeDirtyPlaces;
 
-    if (context->device.fsaaOn) {
-        auto enlarge = [&window](int axis, float origin, int by) {
-            window.center[axis] = (window.center[axis] - (origin + 0.5f)) * float(by) + (origin + 0.5f);
-            window.scale[axis] *= float(by);
-        };
-        const Magnification by = VertexMagnification(context);
+    auto enlarge = [&window](int axis, float origin, int by) {
+        window.center[axis] = (window.center[axis] - (origin + 0.5f)) * float(by) + (origin + 0.5f);
+        window.scale[axis] *= float(by);
+    };
+    if (const Magnification by = PlaceMagnification(context); by.x * by.y != 1) {
         enlarge(0, window.originXF, by.x);
         enlarge(1, window.originYF, by.y);
+    }
+}
+
+void ToOwnPixels(const GLContext* context, float place[2]) {
+    const WindowTransform& window = context->window;
+    if (const Magnification by = PlaceMagnification(context); by.x * by.y != 1) {
+        place[0] = (place[0] - (window.originXF + 0.5f)) / float(by.x) + (window.originXF + 0.5f);
+        place[1] = (place[1] - (window.originYF + 0.5f)) / float(by.y) + (window.originYF + 0.5f);
     }
 }
 

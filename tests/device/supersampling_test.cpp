@@ -112,6 +112,31 @@ TEST(SupersamplingWindows, MayDiffer) {
     EXPECT_EQ(std::count_if(surfaces.begin(), surfaces.end(), [](const auto& s) { return s.height == 2 * 260; }), 2);
 }
 
+// Bitmaps, images and feedback are in the window's own pixels.
+TEST(SupersampledWindow, HasTextWhereItIsWritten) {
+    Sim::SetChip(7);
+    TestWindow window({.pixelFormat = FourSamples});
+    const uint8_t block[8] = {255, 255, 255, 255, 255, 255, 255, 255};
+    glPixelStorei(GL_UNPACK_ALIGNMENT, 1);
+    glClear(GL_COLOR_BUFFER_BIT);
+    glColor3f(1, 1, 0);
+    glRasterPos2f(0.5f, 0.5f);
+    glBitmap(8, 8, 0, 0, 0, 0, block);
+    EXPECT_EQ(ReadPixel(192, 192) & 0xFFFFFF, 0xFFFF00u);
+    EXPECT_EQ(ReadPixel(199, 199) & 0xFFFFFF, 0xFFFF00u);
+    EXPECT_EQ(ReadPixel(195, 200) & 0xFFFFFF, 0u);
+    float answer[3];
+    glFeedbackBuffer(3, GL_2D, answer);
+    glRenderMode(GL_FEEDBACK);
+    glBegin(GL_POINTS);
+    glVertex2f(0.5f, 0.5f);
+    glEnd();
+    EXPECT_EQ(glRenderMode(GL_RENDER), 3);
+    EXPECT_EQ(answer[2], 192);
+    glRectf(-1, -1, 1, -0.5f);
+    EXPECT_EQ(ReadPixel(10, 60) & 0xFFFFFF, 0xFFFF00u);
+}
+
 class SupersampledFront : public testing::TestWithParam<int> {};
 
 TEST_P(SupersampledFront, IsDrawnInTheWindowsOwnPixels) {
