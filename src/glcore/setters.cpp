@@ -79,7 +79,7 @@ void APIENTRY ExecBlendEquationEXT(GLenum mode) {
     if (context && CheckEnum((mode >= GL_FUNC_ADD && mode <= GL_MAX) || mode == GL_FUNC_SUBTRACT ||
                              mode == GL_FUNC_REVERSE_SUBTRACT)) {
         context->state.colorBuffer.blendEquation = mode;
-        MarkDirty(context, DIRTY_BLEND);
+        MarkDirty(context, DIRTY_GENERIC | DIRTY_BLEND);  // the processor may have to draw
     }
 }
 

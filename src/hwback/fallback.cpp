@@ -39,7 +39,9 @@ static bool AnyBorderColor(const GLContext* context) {
 
 // What only the processor draws. Textures come into the chip's memory here.
 static bool NeedsProcessor(GLContext* context) {
-    return context->state.colorBuffer.drawBuffer == GL_FRONT_AND_BACK ||
+    const ColorBufferState& state = context->state.colorBuffer;
+    return state.drawBuffer == GL_FRONT_AND_BACK ||
+           (ChipFamily < 2048 && state.blendEquation == GL_FUNC_REVERSE_SUBTRACT) ||
            (HasMode(context, RMF_TEXTURE) && !PlaceTextures(context));
 }
 

@@ -107,7 +107,8 @@ static uint32_t BlendEquationCode(GLenum equation) {
         case GL_FUNC_SUBTRACT: return 1;
         case GL_MAX: return 2;
         case GL_MIN: return 3;
-        case GL_FUNC_REVERSE_SUBTRACT: return ChipFamily == 2048 ? 5 : 0;  // the older family only adds
+        case GL_FUNC_REVERSE_SUBTRACT:
+            return ChipFamily == 2048 ? 5 : 0;  // the older family leaves it to the processor
         default: return 0;
     }
 }

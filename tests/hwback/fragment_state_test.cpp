@@ -229,7 +229,7 @@ TEST_P(FragmentState, BlendEquations) {
         {GL_FUNC_SUBTRACT, [](double s, double d) { return s - d; }},
         {GL_MIN, [](double s, double d) { return std::min(s, d); }},
         {GL_MAX, [](double s, double d) { return std::max(s, d); }},
-        {GL_FUNC_REVERSE_SUBTRACT, [](double s, double d) { return Newer() ? d - s : d + s; }},  // not on older chips
+        {GL_FUNC_REVERSE_SUBTRACT, [](double s, double d) { return d - s; }},
     };
     glEnable(GL_BLEND);
     glBlendFunc(GL_ONE, GL_ONE);
