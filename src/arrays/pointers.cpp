@@ -120,7 +120,7 @@ void APIENTRY ExecMultiTexCoordPointerSGIS(GLenum target, GLint size, GLenum typ
         return;
     }
     const GLuint unit = target - GL_TEXTURE0;
-    if (unit >= GLuint(context->limits.textureUnits)) {
+    if (unit >= GLuint(context->textureUnits)) {
         return SetGLError(stride < 0 || size < 1 || size > 4 ? GL_INVALID_VALUE : GL_INVALID_ENUM);
     }
     SetTexCoordArray(context, unit, size, type, stride, pointer);
@@ -316,7 +316,7 @@ void ValidateVertexArrays(GLContext* context) {
     use(client.color, client.enabledMask & ArrayColor);
     use(client.secondaryColor, client.enabledMask & ArraySecondaryColor);
     use(client.fogCoord, client.enabledMask & ArrayFogCoord);
-    for (GLuint unit = 0; unit < GLuint(context->limits.textureUnits); ++unit) {
+    for (GLuint unit = 0; unit < GLuint(context->textureUnits); ++unit) {
         use(client.texCoord[unit], client.texCoordMask >> unit & 1, GL_TEXTURE0 + unit);
     }
     use(client.index, client.enabledMask & ArrayIndex);

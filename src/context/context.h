@@ -25,7 +25,8 @@ struct GenericContext {
     ValidationState validation;
     GLenum renderMode;
     GLenum error;  // the first since glGetError
-    ImplementationLimits limits;
+    static constexpr ImplementationLimits limits = {};
+    int32_t textureUnits;  // reported; a context always has MaxTextureUnits records
     ColorScales colorScales;
     WindowTransform window;
     CullVertexState cullVertex;

@@ -33,37 +33,6 @@ static int CountTextureUnits() {
     return Config.numTex ? int(std::min<uint32_t>(Config.numTex, MaxTextureUnits)) : 2;
 }
 
-static void SetLimits(GLContext* context) {
-    context->limits = {
-        .lights = MaxLights,
-        .clipPlanes = MaxClipPlanes,
-        .viewportWidth = 2048,
-        .viewportHeight = 2048,
-        .textureSize = 1 << (MaxTextureLevels - 1),
-        .textureLevels = MaxTextureLevels,
-        .textureUnits = CountTextureUnits(),
-        .lodBias = 2,
-        .subpixelBits = 3,
-        .pointSizeRange = {0.5f, 10},
-        .pointSizeGranularity = 0.125f,
-        .lineWidthRange = {0.5f, 10},
-        .lineWidthGranularity = 0.125f,
-        .evalOrder = 30,
-        .pixelMapTable = 65536,
-        .attribStackDepth = 16,
-        .clientAttribStackDepth = 16,
-        .nameStackDepth = 128,
-        .modelViewStackDepth = 32,
-        .projectionStackDepth = 6,
-        .textureStackDepth = 10,
-        .colorStackDepth = 10,
-        .programStackDepth = 1,
-    };
-    context->window.originX = context->window.originY = 6144;
-    std::fill_n(context->colorScales.scale, 4, 255.0f);
-    context->colorScales.depthScale = 1;
-}
-
 GLContext* CreateHwContext(const AllocatorTable* allocator, const Visual* visual) {
     DetectChip(allocator->owner->dc);
     if (LacksTransform()) {
@@ -76,7 +45,9 @@ GLContext* CreateHwContext(const AllocatorTable* allocator, const Visual* visual
     context->allocator = *allocator;
     context->visual = *visual;
     context->device.processId = GetCurrentProcessId();
-    SetLimits(context);
+    context->textureUnits = CountTextureUnits();
+    context->window.originX = context->window.originY = 6144;
+    std::fill_n(context->colorScales.scale, 4, 255.0f);
     context->lifecycle = {
         .destroy = DestroyHwContext,
         .loseCurrent = LoseCurrentHw,

@@ -100,7 +100,7 @@ static constexpr uint32_t PartsOfEntry(std::string_view name) {
 
 template <class... Args> static uint32_t PartOfUnit(const GLContext* context, GLenum texture, Args...) {
     const uint32_t unit = texture - GL_TEXTURE0;
-    return unit < 2 && int(unit) < context->limits.textureUnits ? GivesTexCoord0 << unit : 0;
+    return unit < 2 && int(unit) < context->textureUnits ? GivesTexCoord0 << unit : 0;
 }
 
 // ---- Recording -----------------------------------------------------------------------------------------------------

@@ -19,7 +19,7 @@ static void AppendVertex(GLContext* context, Vertex* vertex) {
     if (type == GL_2D) {
         return;
     }
-    Append(context, vertex->window[2] * context->colorScales.inverseDepthScale);
+    Append(context, vertex->window[2]);
     if (type == GL_4D_COLOR_TEXTURE) {
         Append(context, vertex->clip[3]);
     }

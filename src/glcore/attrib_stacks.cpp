@@ -79,7 +79,7 @@ static void EnablesRestored(GLContext* context) {
 
 static void LightingRestored(GLContext* context) {
     context->hw.dirty |= REG_DIRTY_LIGHTS | REG_DIRTY_LIGHT_MODEL;
-    for (int light = 0; light < context->limits.lights; ++light) {
+    for (int light = 0; light < MaxLights; ++light) {
         SpotDirectionChanged(context, light);
     }
     UpdateMaterialState(context, MaterialAll, MaterialAll);

@@ -174,7 +174,7 @@ template <int N, class T> static void SetTexCoord(GLContext* context, uint32_t u
 
 template <int N, class T> static void SetMultiTexCoord(uint32_t unit, const T* v) {
     GLContext* context = GetCurrentContext();
-    if (unit < uint32_t(context->limits.textureUnits)) {
+    if (unit < uint32_t(context->textureUnits)) {
         SetTexCoord<N>(context, unit, v);
     } else {
         SetGLError(GL_INVALID_ENUM);

@@ -173,7 +173,6 @@ static void InitScales(GLContext* context) {
         scales.inverse[i] = 1 / scales.scale[i];
     }
     FollowColorFormat(context);
-    scales.inverseDepthScale = 1 / scales.depthScale;
     context->window.epsilon = FloatStepAt(context->window.originXF);
 }
 

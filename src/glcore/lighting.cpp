@@ -26,7 +26,7 @@ template <class T> static void SetLight(GLenum name, GLenum pname, const T* para
         return;
     }
     const GLenum index = name - GL_LIGHT0;
-    if (index >= GLenum(context->limits.lights) || pname < GL_AMBIENT || pname > GL_QUADRATIC_ATTENUATION) {
+    if (index >= GLenum(MaxLights) || pname < GL_AMBIENT || pname > GL_QUADRATIC_ATTENUATION) {
         return SetGLError(GL_INVALID_ENUM);
     }
     LightParams& light = context->state.lighting.lights[index];

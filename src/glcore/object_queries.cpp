@@ -170,7 +170,7 @@ void APIENTRY ExecGetPolygonStipple(GLubyte* mask) {
 void APIENTRY ExecGetClipPlane(GLenum plane, GLdouble* equation) {
     Query(equation, [plane](const GLContext* context, QueryResult& result) {
         const GLenum index = plane - GL_CLIP_PLANE0;
-        if (index < GLenum(context->limits.clipPlanes)) {
+        if (index < GLenum(MaxClipPlanes)) {
             result.Floats(context->state.transform.clipPlanes[index], 4);
         }
     });
@@ -180,7 +180,7 @@ void APIENTRY ExecGetClipPlane(GLenum plane, GLdouble* equation) {
 
 static void GetLight(const GLContext* context, GLenum name, GLenum pname, QueryResult& result) {
     const GLenum index = name - GL_LIGHT0;
-    if (index >= GLenum(context->limits.lights)) {
+    if (index >= GLenum(MaxLights)) {
         return;
     }
     const LightParams& light = context->state.lighting.lights[index];

@@ -175,7 +175,7 @@ void PickUnitTextures(GLContext* context) {
     textures.activeMask = 0;
     textures.kinds = 0;
     std::fill_n(textures.current, MaxTextureUnits, nullptr);
-    for (int unit = 0; unit < context->limits.textureUnits; ++unit) {
+    for (int unit = 0; unit < context->textureUnits; ++unit) {
         const uint32_t enables = context->state.enable.texUnits[unit];
         if (!(enables & 0xF)) {
             break;

@@ -51,8 +51,7 @@ static bool GetCurrent(const GLContext* context, GLenum name, QueryResult& resul
         case GL_CURRENT_RASTER_TEXTURE_COORDS: return result.Floats(raster.texCoord[unit], 4);
         case GL_CURRENT_RASTER_POSITION: {
             const float position[4] = {UnbiasWindowX(context, raster.window[0]),
-                                       UnbiasWindowY(context, raster.window[1]),
-                                       raster.window[2] * context->colorScales.inverseDepthScale, raster.clip[3]};
+                                       UnbiasWindowY(context, raster.window[1]), raster.window[2], raster.clip[3]};
             return result.Floats(position, 4);
         }
         case GL_CURRENT_RASTER_DISTANCE: return result.Float(raster.eye[2]);
@@ -328,12 +327,12 @@ static bool GetArrayState(const GLContext* context, GLenum name, QueryResult& re
 static bool GetLimit(const GLContext* context, GLenum name, QueryResult& result) {
     const ImplementationLimits& limits = context->limits;
     switch (name) {
-        case GL_MAX_LIGHTS: return result.Int(limits.lights);
-        case GL_MAX_CLIP_PLANES: return result.Int(limits.clipPlanes);
+        case GL_MAX_LIGHTS: return result.Int(MaxLights);
+        case GL_MAX_CLIP_PLANES: return result.Int(MaxClipPlanes);
         case GL_MAX_TEXTURE_SIZE:
         case GL_MAX_3D_TEXTURE_SIZE:
         case GL_MAX_CUBE_MAP_TEXTURE_SIZE: return result.Int(limits.textureSize);
-        case GL_MAX_TEXTURE_UNITS: return result.Int(limits.textureUnits);
+        case GL_MAX_TEXTURE_UNITS: return result.Int(context->textureUnits);
         case GL_MAX_TEXTURE_LOD_BIAS: return result.Float(limits.lodBias);
         case GL_MAX_EVAL_ORDER: return result.Int(limits.evalOrder);
         case GL_MAX_PIXEL_MAP_TABLE: return result.Int(limits.pixelMapTable);

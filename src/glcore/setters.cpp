@@ -455,7 +455,7 @@ void APIENTRY ExecHint(GLenum target, GLenum mode) {
 
 // Tells which unit the calls that follow are for; that alone changes no picture.
 static void SelectUnit(const GLContext* context, uint32_t& activeUnit, GLenum texture) {
-    if (texture - GL_TEXTURE0 >= GLenum(context->limits.textureUnits)) {
+    if (texture - GL_TEXTURE0 >= GLenum(context->textureUnits)) {
         return SetGLError(GL_INVALID_ENUM);
     }
     activeUnit = texture - GL_TEXTURE0;
@@ -481,7 +481,7 @@ void APIENTRY ExecSelectTextureSGIS(GLenum texture) {
     const GLenum unit = texture - FirstTextureSGIS;
     if (unit >= MaxTextureUnits) {
         SetGLError(GL_INVALID_ENUM);
-    } else if (unit >= GLenum(context->limits.textureUnits)) {
+    } else if (unit >= GLenum(context->textureUnits)) {
         SetGLError(GL_INVALID_OPERATION);
     } else {
         SelectUnit(context, context->state.texture.activeUnit, GL_TEXTURE0 + unit);

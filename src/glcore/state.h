@@ -330,18 +330,18 @@ struct ContextProcs {
 
 // ---- Limits and constants ------------------------------------------------------------------------------------------
 
+// As glGet answers them. The number of texture units is not among them: it depends on the chip.
 struct ImplementationLimits {
-    int32_t lights, clipPlanes;
-    int32_t viewportWidth, viewportHeight;
-    int32_t textureSize, textureLevels;
-    int32_t textureUnits;  // reported; a context always has MaxTextureUnits records
-    float lodBias;
-    int32_t subpixelBits;
-    float pointSizeRange[2], pointSizeGranularity;
-    float lineWidthRange[2], lineWidthGranularity;
-    int32_t evalOrder, pixelMapTable;
-    int32_t attribStackDepth, clientAttribStackDepth, nameStackDepth;
-    int32_t modelViewStackDepth, projectionStackDepth, textureStackDepth, colorStackDepth, programStackDepth;
+    int32_t viewportWidth = 2048, viewportHeight = 2048;
+    int32_t textureLevels = MaxTextureLevels, textureSize = 1 << (MaxTextureLevels - 1);
+    float lodBias = 2;
+    int32_t subpixelBits = 3;
+    float pointSizeRange[2] = {0.5f, 10}, pointSizeGranularity = 0.125f;
+    float lineWidthRange[2] = {0.5f, 10}, lineWidthGranularity = 0.125f;
+    int32_t evalOrder = 30, pixelMapTable = 65536;
+    int32_t attribStackDepth = 16, clientAttribStackDepth = 16, nameStackDepth = 128;
+    int32_t modelViewStackDepth = 32, projectionStackDepth = 6, textureStackDepth = 10, colorStackDepth = 10;
+    int32_t programStackDepth = 1;
 };
 
 // Window coordinates carry a bias, so that all on the screen are positive floats of one magnitude.
@@ -362,7 +362,6 @@ struct WindowTransform {
 struct ColorScales {
     float scale[4], inverse[4];
     float toBuffer[4];  // channel maximum / scale
-    float depthScale, inverseDepthScale;
 };
 
 struct CullVertexState {

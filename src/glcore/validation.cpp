@@ -139,7 +139,7 @@ static uint32_t LightingNeeds(const GLContext* context) {
     if (lighting.model.localViewer) {
         return VertexEyePosition | VertexEyeNormal;
     }
-    for (int i = 0; i < context->limits.lights; ++i) {
+    for (int i = 0; i < MaxLights; ++i) {
         if (context->state.enable.lights >> i & 1 && lighting.lights[i].eyePosition[3] != 0) {
             return VertexEyeNormal | VertexEyePosition;
         }

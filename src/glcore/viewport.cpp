@@ -76,8 +76,8 @@ void SetDepthRange(GLContext* context, double zNear, double zFar) {
     ViewportState& viewport = context->state.viewport;
     viewport.zNear = zNear = std::clamp(zNear, 0.0, 1.0);
     viewport.zFar = zFar = std::clamp(zFar, 0.0, 1.0);
-    context->window.scale[2] = float((zFar - zNear) * 0.5 * context->colorScales.depthScale);
-    context->window.center[2] = float((zNear + zFar) * 0.5 * context->colorScales.depthScale);
+    context->window.scale[2] = float((zFar - zNear) * 0.5);
+    context->window.center[2] = float((zNear + zFar) * 0.5);
     context->codegen.dirty |= CodeDirtyPlaces;
 }
 
@@ -175,7 +175,7 @@ void APIENTRY ExecClipPlane(GLenum plane, const GLdouble* equation) {
         return;
     }
     const GLenum index = plane - GL_CLIP_PLANE0;
-    if (index >= GLenum(context->limits.clipPlanes)) {
+    if (index >= GLenum(MaxClipPlanes)) {
         SetGLError(GL_INVALID_ENUM);
         return;
     }

@@ -25,7 +25,7 @@ template <size_t N> static int ReadWord(ProgramParser* parser, const Word (&word
 
 // A texture unit in brackets; 0 without them.
 static uint8_t ReadTextureUnit(ProgramParser* parser) {
-    const int units = parser->context->limits.textureUnits;
+    const int units = parser->context->textureUnits;
     return parser->token.type == TOKEN_LBRACKET
                ? uint8_t(ReadBracketedIndex(parser, units, "invalid texture coordinate"))
                : 0;

@@ -168,7 +168,7 @@ static void StoreColor(const GLContext* context, float to[4], const float from[4
 static void StoreResults(GLContext* context, const LoadedProgram& program, Vertex* vertex) {
     const float(*results)[4] = context->programs.registers + RegisterResults;
     auto isWritten = [&program](int result) { return program.writtenResults >> result & 1; };
-    for (int unit = 0; unit < context->limits.textureUnits; ++unit) {
+    for (int unit = 0; unit < context->textureUnits; ++unit) {
         memcpy(vertex->texCoord[unit], results[ResultTexCoord + unit], sizeof vertex->texCoord[unit]);
     }
     StoreColor(context, *vertex->colors, results[ResultColor]);

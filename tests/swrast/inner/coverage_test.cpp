@@ -32,7 +32,6 @@ protected:
         window.clipBox = {Origin, Origin, Origin + Size, Origin + Size};
         std::fill_n(context->colorScales.toBuffer, 4, 1.0f);
         context->visual.rgba = true;
-        context->limits.subpixelBits = 3;
         context->state.line = {.quantizedWidth = 1, .integerWidth = 1, .stipplePattern = 0xFFFF, .stippleRepeat = 1};
         context->state.point = {.quantizedSize = 1, .integerSize = 1, .attenuation = {1, 0, 0}};
 
