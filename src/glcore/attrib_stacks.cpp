@@ -230,28 +230,27 @@ static void RestoreGroups(GLContext* context, const AttribStackRecord* record) {
 // ---- The server stack ----------------------------------------------------------------------------------------------
 
 // Takes the next level of a stack, whose record stays with it; null, with the error recorded, when there is none.
-template <class Record> static Record* PushLevel(GLContext* context, Record** base, Record**& top, int depth) {
-    if (top == base + depth) {
+template <class Record> static Record* PushLevel(GLContext* context, AttribStack<Record>& stack) {
+    if (stack.depth == AttribStackDepth) {
         SetGLError(GL_STACK_OVERFLOW);
         return nullptr;
     }
-    if (!*top) {
-        *top = static_cast<Record*>(context->allocator.allocateArray(context, 1, sizeof(Record)));
-        if (!*top) {
-            SetGLError(GL_OUT_OF_MEMORY);
-            return nullptr;
-        }
+    Record*& record = stack.levels[stack.depth];
+    if (!record && !Allocate(context, record, 1)) {
+        SetGLError(GL_OUT_OF_MEMORY);
+        return nullptr;
     }
-    (*top)->mask = 0;
-    return *top++;
+    ++stack.depth;
+    record->mask = 0;
+    return record;
 }
 
-template <class Record> static Record* PopLevel(Record** base, Record**& top) {
-    if (top == base) {
+template <class Record> static const Record* PopLevel(AttribStack<Record>& stack) {
+    if (stack.depth == 0) {
         SetGLError(GL_STACK_UNDERFLOW);
         return nullptr;
     }
-    return *--top;
+    return stack.levels[--stack.depth];
 }
 
 void APIENTRY ExecPushAttrib(GLbitfield mask) {
@@ -259,8 +258,7 @@ void APIENTRY ExecPushAttrib(GLbitfield mask) {
     if (!context) {
         return;
     }
-    AttribStacks& stacks = context->stacks;
-    if (AttribStackRecord* record = PushLevel(context, stacks.base, stacks.top, context->limits.attribStackDepth)) {
+    if (AttribStackRecord* record = PushLevel(context, context->stacks.server)) {
         SaveGroups(context, record, mask);
     }
 }
@@ -270,7 +268,7 @@ void APIENTRY ExecPopAttrib(void) {
     if (!context) {
         return;
     }
-    if (const AttribStackRecord* record = PopLevel(context->stacks.base, context->stacks.top)) {
+    if (const AttribStackRecord* record = PopLevel(context->stacks.server)) {
         RestoreGroups(context, record);
     }
 }
@@ -282,9 +280,7 @@ void APIENTRY ExecPushClientAttrib(GLbitfield mask) {
     if (!context) {
         return;
     }
-    AttribStacks& stacks = context->stacks;
-    const int depth = context->limits.clientAttribStackDepth;
-    ClientAttribStackRecord* record = PushLevel(context, stacks.clientBase, stacks.clientTop, depth);
+    ClientAttribStackRecord* record = PushLevel(context, context->stacks.client);
     if (!record) {
         return;
     }
@@ -303,7 +299,7 @@ void APIENTRY ExecPopClientAttrib(void) {
     if (!context) {
         return;
     }
-    const ClientAttribStackRecord* record = PopLevel(context->stacks.clientBase, context->stacks.clientTop);
+    const ClientAttribStackRecord* record = PopLevel(context->stacks.client);
     if (!record) {
         return;
     }
@@ -318,8 +314,8 @@ void APIENTRY ExecPopClientAttrib(void) {
 }
 
 void DetachSavedArrays(GLContext* context, const ObjectBuffer& buffer) {
-    const AttribStacks& stacks = context->stacks;
-    std::for_each(stacks.clientBase, stacks.clientTop,
+    const AttribStack<ClientAttribStackRecord>& stack = context->stacks.client;
+    std::for_each(stack.levels, stack.levels + stack.depth,
                   [&](ClientAttribStackRecord* level) { DetachArrays(level->arrays, buffer); });
 }
 
@@ -334,12 +330,8 @@ bool CopyContextState(GLContext* destination, GLContext* source, uint32_t mask) 
         return true;  // what it has still to take up is newer than its state
     }
     AttribStackRecord*& copied = destination->stacks.copied;
-    if (!copied) {
-        copied = static_cast<AttribStackRecord*>(
-            destination->allocator.allocateArray(destination, 1, sizeof(AttribStackRecord)));
-        if (!copied) {
-            return false;
-        }
+    if (!copied && !Allocate(destination, copied, 1)) {
+        return false;
     }
     SaveGroups(source, copied, mask);
     if (const AttribStackRecord* waiting = source->stacks.copied) {  // the source has not taken up its own copy yet
@@ -368,23 +360,20 @@ void ApplyCopiedState(GLContext* context) {
         pixel.readBuffer = pixel.requestedReadBuffer = GL_FRONT;
     }
     RestoreGroups(context, copied);
-    context->allocator.release(context, copied);
-    copied = nullptr;
+    Release(context, copied);
 }
 
 // ---- End -----------------------------------------------------------------------------------------------------------
 
-template <class Record> static void FreeLevels(GLContext* context, Record** base, int depth) {
-    for (int i = 0; base && i < depth && base[i]; ++i) {
-        context->allocator.release(context, base[i]);
-        base[i] = nullptr;
+template <class Record> static void FreeLevels(GLContext* context, AttribStack<Record>& stack) {
+    for (Record*& record : stack.levels) {
+        Release(context, record);
     }
 }
 
 void FreeAttribStacks(GLContext* context) {
     AttribStacks& stacks = context->stacks;
-    FreeLevels(context, stacks.base, context->limits.attribStackDepth);
-    FreeLevels(context, stacks.clientBase, context->limits.clientAttribStackDepth);
-    context->allocator.release(context, stacks.copied);
-    stacks.copied = nullptr;
+    FreeLevels(context, stacks.server);
+    FreeLevels(context, stacks.client);
+    Release(context, stacks.copied);
 }

@@ -12,17 +12,6 @@
 #include "texture/texture.h"
 #include "vprog/vprog.h"
 
-// Zeroed memory of the context; true when there was some.
-template <class T> static bool Allocate(GLContext* context, T*& pointer, size_t count) {
-    pointer = static_cast<T*>(context->allocator.allocateArray(context, count, sizeof(T)));
-    return pointer != nullptr;
-}
-
-template <class T> static void Release(GLContext* context, T*& pointer) {
-    context->allocator.release(context, pointer);
-    pointer = nullptr;
-}
-
 // ---- Creation ------------------------------------------------------------------------------------------------------
 
 // The procedures of a context that no chip draws for.
@@ -44,16 +33,13 @@ static void InstallSoftwareProcs(GLContext* context) {
 }
 
 bool InitGenericContextObjects(GLContext* context) {
-    const ImplementationLimits& limits = context->limits;
     context->window.originXF = float(context->window.originX);
     context->window.originYF = float(context->window.originY);
     context->lifecycle.copyState = CopyContextState;
     InstallSoftwareProcs(context);
     SpanState& span = context->raster.span;
     SelectState& select = context->geometry.select;
-    return Allocate(context, context->stacks.base, size_t(limits.attribStackDepth)) &&
-           Allocate(context, context->stacks.clientBase, size_t(limits.clientAttribStackDepth)) &&
-           Allocate(context, select.names, size_t(limits.nameStackDepth)) &&
+    return Allocate(context, select.names, size_t(context->limits.nameStackDepth)) &&
            Allocate(context, span.fragmentColors, MaxSpan) && Allocate(context, span.maskWords, MaxSpan / 32) &&
            InitTextureState(context) && InitProgramState(context) && InitListState(context);
 }
@@ -197,8 +183,6 @@ bool InitGenericContext(GLContext* context) {
     InitScales(context);
     context->renderMode = GL_RENDER;
     context->validation = {NeedsValidation, DIRTY_ALL};
-    context->stacks.top = context->stacks.base;
-    context->stacks.clientTop = context->stacks.clientBase;
     context->geometry.select.nameTop = context->geometry.select.names;
     context->geometry.feedback.type = GL_2D;
     context->cullVertex = {.eyePosition = {0, 0, 1, 0}, .objectPosition = {0, 0, 1, 0}};
@@ -239,8 +223,6 @@ void ScaleStoredColors(GLContext* context) {
 
 void FreeContextData(GLContext* context) {
     FreeAttribStacks(context);
-    Release(context, context->stacks.base);
-    Release(context, context->stacks.clientBase);
     Release(context, context->geometry.select.names);
     SpanState& span = context->raster.span;
     Release(context, span.fragmentColors);

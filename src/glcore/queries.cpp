@@ -336,8 +336,8 @@ static bool GetLimit(const GLContext* context, GLenum name, QueryResult& result)
         case GL_MAX_TEXTURE_LOD_BIAS: return result.Float(limits.lodBias);
         case GL_MAX_EVAL_ORDER: return result.Int(limits.evalOrder);
         case GL_MAX_PIXEL_MAP_TABLE: return result.Int(limits.pixelMapTable);
-        case GL_MAX_ATTRIB_STACK_DEPTH: return result.Int(limits.attribStackDepth);
-        case GL_MAX_CLIENT_ATTRIB_STACK_DEPTH: return result.Int(limits.clientAttribStackDepth);
+        case GL_MAX_ATTRIB_STACK_DEPTH:
+        case GL_MAX_CLIENT_ATTRIB_STACK_DEPTH: return result.Int(AttribStackDepth);
         case GL_MAX_MODELVIEW_STACK_DEPTH: return result.Int(limits.modelViewStackDepth);
         case GL_MAX_PROJECTION_STACK_DEPTH: return result.Int(limits.projectionStackDepth);
         case GL_MAX_TEXTURE_STACK_DEPTH: return result.Int(limits.textureStackDepth);
@@ -377,7 +377,7 @@ static bool GetMisc(const GLContext* context, GLenum name, QueryResult& result) 
         case GL_VIEWPORT: return result.Ints(&state.viewport.x, 4);
         case GL_SCISSOR_BOX: return result.Ints(&state.scissor.x, 4);
         case GL_RENDER_MODE: return result.Int(context->renderMode);
-        case GL_ATTRIB_STACK_DEPTH: return result.Int(context->stacks.top - context->stacks.base);
+        case GL_ATTRIB_STACK_DEPTH: return result.Int(context->stacks.server.depth);
         case GL_NAME_STACK_DEPTH: return result.Int(context->geometry.select.nameTop - context->geometry.select.names);
         case GL_ACTIVE_TEXTURE: return result.Int(GL_TEXTURE0 + state.texture.activeUnit);
         case GL_TEXTURE_BINDING_1D: return result.Int(BoundName(context, 0));

@@ -249,9 +249,16 @@ struct AttribState {
 struct AttribStackRecord;
 struct ClientAttribStackRecord;
 
+constexpr int AttribStackDepth = 16;
+
+template <class Record> struct AttribStack {
+    Record* levels[AttribStackDepth];  // each stays once it has been allocated
+    int depth;
+};
+
 struct AttribStacks {
-    AttribStackRecord **base, **top;
-    ClientAttribStackRecord **clientBase, **clientTop;
+    AttribStack<AttribStackRecord> server;
+    AttribStack<ClientAttribStackRecord> client;
     AttribStackRecord* copied;  // from another context; taken up at the next make-current
 };
 
@@ -339,9 +346,8 @@ struct ImplementationLimits {
     float pointSizeRange[2] = {0.5f, 10}, pointSizeGranularity = 0.125f;
     float lineWidthRange[2] = {0.5f, 10}, lineWidthGranularity = 0.125f;
     int32_t evalOrder = 30, pixelMapTable = 65536;
-    int32_t attribStackDepth = 16, clientAttribStackDepth = 16, nameStackDepth = 128;
     int32_t modelViewStackDepth = 32, projectionStackDepth = 6, textureStackDepth = 10, colorStackDepth = 10;
-    int32_t programStackDepth = 1;
+    int32_t programStackDepth = 1, nameStackDepth = 128;
 };
 
 // Window coordinates carry a bias, so that all on the screen are positive floats of one magnitude.
