@@ -2,6 +2,7 @@
 #include "pixel/direct_rows.h"
 
 #include <algorithm>
+#include <array>
 
 #include "device/device.h"
 #include "glcore/glcore.h"
@@ -190,46 +191,68 @@ bool DrawPixelsDirect(GLContext* context, const PixelSpanInfo* span) {
 
 // ---- Colours out of a buffer ---------------------------------------------------------------------------------------
 
-template <int N, bool BlueFirst> static void ReadRow(const uint8_t* from, uint8_t* to, int count, uint32_t fixedBits) {
-    for (; count > 0; --count, from += 4, to += N) {
-        const uint32_t word = Load<uint32_t>(from) | fixedBits;
-        if constexpr (N == 4) {
-            const uint32_t redFirst = (word & 0xFF00FF00) | (word & 0xFF) << 16 | (word >> 16 & 0xFF);
-            memcpy(to, &redFirst, sizeof redFirst);
-        } else {
-            to[BlueFirst ? 2 : 0] = uint8_t(word >> 16);
-            to[1] = uint8_t(word >> 8);
-            to[BlueFirst ? 0 : 2] = uint8_t(word);
+// What the fields of a 16-bit pixel stand for.
+template <int Bits> constexpr auto FieldBytes = [] {
+    constexpr int max = (1 << Bits) - 1;
+    std::array<uint8_t, max + 1> bytes{};
+    for (int i = 0; i <= max; ++i) {
+        bytes[size_t(i)] = uint8_t((i * 510 + max) / (2 * max));
+    }
+    return bytes;
+}();
+
+// A pixel of 2 or 4 bytes as 0xAARRGGBB.
+template <int Stored> static uint32_t LoadColor(const uint8_t* from) {
+    if constexpr (Stored == 4) {
+        return Load<uint32_t>(from);
+    }
+    const uint32_t word = Load<uint16_t>(from);
+    return uint32_t(FieldBytes<5>[word >> 11]) << 16 | uint32_t(FieldBytes<6>[word >> 5 & 0x3F]) << 8 |
+           FieldBytes<5>[word & 0x1F];
+}
+
+// To pixels of N bytes.
+template <int Stored, int N, bool BlueFirst>
+static void ReadRow(const uint8_t* from, uint8_t* to, int count, uint32_t fixedBits) {
+    if (Stored == 4 && N == 4 && BlueFirst && !fixedBits) {  // they lie in memory as the application wants them
+        memcpy(to, from, size_t(count) * 4);
+        return;
+    }
+    for (; count > 0; --count, from += Stored, to += N) {
+        const uint32_t word = LoadColor<Stored>(from) | fixedBits;
+        to[BlueFirst ? 2 : 0] = uint8_t(word >> 16);
+        to[1] = uint8_t(word >> 8);
+        to[BlueFirst ? 0 : 2] = uint8_t(word);
+        if (N == 4) {
+            to[3] = uint8_t(word >> 24);
         }
     }
 }
 
-// The pixels lie in memory as the application wants them.
-template <> void ReadRow<4, true>(const uint8_t* from, uint8_t* to, int count, uint32_t fixedBits) {
-    memcpy(to, from, size_t(count) * 4);
-    for (int i = 0; fixedBits && i < count; ++i) {
-        to[i * 4 + 3] = 0xFF;
-    }
-}
-
 bool ReadPixelsDirect(GLContext* context, const PixelSpanInfo* span) {
-    static constexpr decltype(&ReadRow<3, false>) readRows[] = {ReadRow<3, false>, ReadRow<3, true>, ReadRow<4, false>,
-                                                                ReadRow<4, true>};
+    static constexpr decltype(&ReadRow<4, 3, false>) readRows[][2] = {{ReadRow<4, 3, false>, ReadRow<2, 3, false>},
+                                                                      {ReadRow<4, 3, true>, ReadRow<2, 3, true>},
+                                                                      {ReadRow<4, 4, false>, ReadRow<2, 4, false>},
+                                                                      {ReadRow<4, 4, true>, ReadRow<2, 4, true>}};
     const int format = RowOfFormat(span->dst.format);
     const SwColorBuffer* buffer = context->buffers.read;
     const DrawableBuffers* drawable = context->buffers.drawable;
     // What of the front buffer isn't the window's reads as black.
     if (format < 0 || span->dst.type != GL_UNSIGNED_BYTE || !buffer->record || buffer->record == &drawable->front ||
-        buffer->record->bytesPerPixel != 4 || !buffer->record->address || context->visual.redMask != 0xFF0000 ||
-        context->pixel.modes & PixelModifyColor) {
+        !buffer->record->address || context->pixel.modes & PixelModifyColor) {
+        return false;
+    }
+    const bool isShort = buffer->record->bytesPerPixel == 2;
+    if (context->visual.redMask != (isShort ? 0xF800u : 0xFF0000u) ||
+        (!isShort && buffer->record->bytesPerPixel != 4)) {
         return false;
     }
     const Target target(context, buffer);
     const int step = context->window.yInverted ? -1 : 1;
     const uint32_t fixedBits = context->visual.alphaMask ? 0 : 0xFF000000;
     for (int row = 0; row < span->height; ++row) {
-        readRows[format](target.At(int(span->readX), int(span->readY) + row * step),
-                         span->dst.start + row * span->dst.rowStride, span->width, fixedBits);
+        readRows[format][isShort](target.At(int(span->readX), int(span->readY) + row * step),
+                                  span->dst.start + row * span->dst.rowStride, span->width, fixedBits);
     }
     return true;
 }

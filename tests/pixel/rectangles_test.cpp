@@ -335,6 +335,28 @@ TEST_F(PixelRectangles, AreTokensInFeedback) {
     EXPECT_EQ(tokens[6], GL_BITMAP_TOKEN);
 }
 
+// Bytes are read straight from the buffer, floats by steps.
+TEST(ShortPixels, AreTheSameInBytesAndFloats) {
+    Sim::SetScreen(1600, 1200, Sim::ScreenFormat::Rgb565);
+    const TestWindow window({.client = {0, 0, 64, 64}});
+    glDisable(GL_DITHER);
+    Bytes image(64 * 64 * 3);
+    for (size_t i = 0; i < image.size(); ++i) {
+        image[i] = uint8_t(i * 31);
+    }
+    ExtensionProc<PFNGLWINDOWPOS2IARBPROC>("glWindowPos2iARB")(0, 0);
+    glDrawPixels(64, 64, GL_RGB, GL_UNSIGNED_BYTE, image.data());
+    for (const GLenum format : {GL_RGB, GL_BGR, GL_RGBA, GL_BGRA}) {
+        Bytes bytes(64 * 64 * 4);
+        std::vector<float> floats(bytes.size());
+        glReadPixels(0, 0, 64, 64, format, GL_UNSIGNED_BYTE, bytes.data());
+        glReadPixels(0, 0, 64, 64, format, GL_FLOAT, floats.data());
+        for (size_t i = 0; i < bytes.size(); ++i) {
+            ASSERT_EQ(bytes[i], std::lround(floats[i] * 255)) << std::hex << format << " " << i;
+        }
+    }
+}
+
 int FormatWithDepth(BYTE bits) {
     const TestWindow window({.context = false});
     const HDC dc = GetDC(window.window);
