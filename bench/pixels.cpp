@@ -41,6 +41,15 @@ static void Draw(benchmark::State& state, GLenum format, const char* against) {
 BENCHMARK_CAPTURE(Draw, BGRA, GL_BGRA, "Copy/4 bytes");
 BENCHMARK_CAPTURE(Draw, RGB, GL_RGB, "Copy/3 bytes");
 
+static void CopyUpwards(benchmark::State& state) {
+    const GlWindow window;
+    glRasterPos2f(-1, -0.99f);
+    for (auto _ : Measure(state, "Copy/4 bytes")) {
+        glCopyPixels(0, 0, Size, Size, GL_COLOR);
+    }
+}
+BENCHMARK(CopyUpwards);
+
 constexpr int Letters = 64;
 
 // A letter of 8 x 13 from a list, as fonts have them.

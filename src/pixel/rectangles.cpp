@@ -153,6 +153,56 @@ static bool CopyOverlaps(const GLContext* context, const PixelSpanInfo* span) {
     return meets(span->columns, span->readX, span->width) && meets(span->rows, lowestRow, span->height);
 }
 
+// Colours of whole bytes go through memory as an application's image would. False: they have to go by steps.
+static bool CopyBytes(GLContext* context, PixelSpanInfo* span) {
+    const BufferRecord* record = context->buffers.read->record;
+    if (span->dst.format != GL_RGBA || !record || record->bytesPerPixel != 4) {
+        return false;
+    }
+    Scratch<uint32_t, UsualRow> saved(context, size_t(span->width) * size_t(span->height));
+    auto* bytes = reinterpret_cast<uint8_t*>(saved.Data());
+    PixelSpanInfo reading = *span;
+    reading.dst = {.format = GL_BGRA, .type = GL_UNSIGNED_BYTE, .start = bytes, .rowStride = span->width * 4};
+    if (!bytes || !ReadPixelsDirect(context, &reading)) {
+        return false;
+    }
+    span->src = {.format = GL_BGRA, .type = GL_UNSIGNED_BYTE, .base = bytes, .rowLength = span->width, .alignment = 1};
+    ComputeSrcImageLayout(span);
+    if (!DrawPixelsDirect(context, span)) {
+        DrawBySteps(context, span);
+    }
+    return true;
+}
+
+static void CopyBySteps(GLContext* context, PixelSpanInfo* span) {
+    BuildSpanChain(context, span, PixelOperation::Copy);
+    DrawBuffers buffers(context, span);
+    // An image that covers itself is read whole before anything is drawn.
+    const int savedRows = CopyOverlaps(context, span) ? span->height : 1;
+    const int components = FindColorFormat(span->dst.format) < 0 ? 1 : 4;
+    const size_t rowSize = size_t(DrawBuffers::LongestRow(span)) * size_t(components);
+    Scratch<float, size_t(UsualRow) * 4> saved(context, rowSize * size_t(savedRows));
+    if (!buffers.Valid() || !saved.Data()) {
+        return;
+    }
+    const int64_t firstRow = span->readY;
+    auto read = [&](int row, float* to) {
+        span->readY = firstRow + (context->window.yInverted ? -row : row);
+        span->count = span->width;
+        span->reader(context, span, to);
+    };
+    for (int row = 0; row < savedRows && savedRows > 1; ++row) {
+        read(row, saved.Data() + size_t(row) * rowSize);
+    }
+    DrawRows(context, span, buffers.rows, [&](int row) {
+        float* pixels = saved.Data() + (savedRows > 1 ? size_t(row) * rowSize : 0);
+        if (savedRows == 1) {
+            read(row, pixels);
+        }
+        return pixels;
+    });
+}
+
 void CopyPixelsGeneric(GLContext* context, GLint x, GLint y, GLsizei width, GLsizei height, GLenum format) {
     PixelSpanInfo span;
     InitFramebufferReadSpan(context, &span, x, y, width, height);
@@ -163,30 +213,8 @@ void CopyPixelsGeneric(GLContext* context, GLint x, GLint y, GLsizei width, GLsi
     span.scaleToBuffer = span.transferOn = true;
     const TextureReading textures(context);
     const BufferReading reading(context, DrawLockMask(context, format) | ReadLockMask(context, format));
-    BuildSpanChain(context, &span, PixelOperation::Copy);
-    DrawBuffers buffers(context, &span);
-    // An image that covers itself is read whole before anything is drawn.
-    const int savedRows = CopyOverlaps(context, &span) ? span.height : 1;
-    const int components = FindColorFormat(format) < 0 ? 1 : 4;
-    const size_t rowSize = size_t(DrawBuffers::LongestRow(&span)) * size_t(components);
-    Scratch<float, size_t(UsualRow) * 4> saved(context, rowSize * size_t(savedRows));
-    if (buffers.Valid() && saved.Data()) {
-        const int64_t firstRow = span.readY;
-        auto read = [&](int row, float* to) {
-            span.readY = firstRow + (context->window.yInverted ? -row : row);
-            span.count = span.width;
-            span.reader(context, &span, to);
-        };
-        for (int row = 0; row < savedRows && savedRows > 1; ++row) {
-            read(row, saved.Data() + size_t(row) * rowSize);
-        }
-        DrawRows(context, &span, buffers.rows, [&](int row) {
-            float* pixels = saved.Data() + (savedRows > 1 ? size_t(row) * rowSize : 0);
-            if (savedRows == 1) {
-                read(row, pixels);
-            }
-            return pixels;
-        });
+    if (!CopyBytes(context, &span)) {
+        CopyBySteps(context, &span);
     }
 }
 
