@@ -98,6 +98,9 @@ template <const BlockFormat& Blocks> void FetchFromBlock(const TextureLevel* lev
     } else {
         const size_t block = size_t(row / 4) * Blocks.RowBytes(level->width) + size_t(column / 4 * Blocks.blockBytes);
         DecodeS3TCTexel(Blocks, level->data + block, row % 4 * 4 + column % 4, texel->b);
+        texel->b[0] += texel->b[0] >> 5;  // the decoded fields fill their byte, as the chip has them
+        texel->b[1] += texel->b[1] >> 6;
+        texel->b[2] += texel->b[2] >> 5;
     }
 }
 

@@ -248,6 +248,20 @@ TEST_P(DrawnBlocks, ShowTheirTexels) {
     EXPECT_LE(Distance(Draw().At(32, 32), 0xF80000), 8);
 }
 
+TEST_P(DrawnBlocks, AreTheSameByTheChipAndTheProcessor) {
+    Bytes pixels;
+    for (int i = 0; i < 16 * 16 * 3; ++i) {
+        pixels.push_back(uint8_t(i < 16 * 3 ? 255 : i * 7));  // the first row is white
+    }
+    glTexImage2D(GL_TEXTURE_2D, 0, GL_COMPRESSED_RGB, 16, 16, 0, GL_RGB, GL_UNSIGNED_BYTE, pixels.data());
+    const Picture byChip = Draw();
+    glDrawBuffer(GL_FRONT_AND_BACK);
+    const Picture byProcessor = Draw();
+    for (int i = 0; i < 64 * 64; ++i) {
+        ASSERT_LE(Distance(byChip.pixels[size_t(i)], byProcessor.pixels[size_t(i)]), 1) << i;
+    }
+}
+
 TEST_P(DrawnBlocks, HaveLevelsDownToASingleTexel) {
     Bytes blocks;
     for (int i = 0; i < 16; ++i) {
