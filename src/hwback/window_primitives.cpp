@@ -129,7 +129,7 @@ static void DrawStippledTriangle(GLContext* context, Vertex* a, Vertex* b, Verte
 // ---- Triangles -----------------------------------------------------------------------------------------------------
 
 template <TriangleProc Draw> static void FillTriangle(GLContext* context, Vertex* a, Vertex* b, Vertex* c) {
-    const DepthOffset offset(context, RMF_OFFSET_FILL, a, b, c);
+    const TriangleOffset offset(context, RMF_OFFSET_FILL, a, b, c);
     Draw(context, a, b, c);
 }
 

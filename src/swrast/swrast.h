@@ -26,10 +26,10 @@ void SwFillTriangleAntialiased(GLContext*, Vertex*, Vertex*, Vertex*);
 void DiscardTriangle(GLContext*, Vertex*, Vertex*, Vertex*);
 
 // Moves the depths of a triangle by the polygon offset for as long as it is drawn, when the offset of the mode is on.
-class DepthOffset {
+class TriangleOffset {
 public:
-    DepthOffset(const GLContext* context, uint32_t mode, Vertex* a, Vertex* b, Vertex* c);
-    ~DepthOffset();
+    TriangleOffset(const GLContext* context, uint32_t mode, Vertex* a, Vertex* b, Vertex* c);
+    ~TriangleOffset();
 
 private:
     Vertex* corners[3];

@@ -69,7 +69,7 @@ void DiscardTriangle(GLContext*, Vertex*, Vertex*, Vertex*) {}
 
 // ---- Polygon offset ------------------------------------------------------------------------------------------------
 
-static float FindDepthOffset(const GLContext* context, const float* a, const float* b, const float* c) {
+static float FindOffset(const GLContext* context, const float* a, const float* b, const float* c) {
     const PolygonState& polygon = context->state.polygon;
     const float ac[3] = {a[0] - c[0], a[1] - c[1], a[2] - c[2]}, bc[3] = {b[0] - c[0], b[1] - c[1], b[2] - c[2]};
     const float area = std::fabs(bc[1] * ac[0] - ac[1] * bc[0]);
@@ -78,15 +78,16 @@ static float FindDepthOffset(const GLContext* context, const float* a, const flo
            (area > 0 ? slope / area * polygon.offsetFactor : 0);
 }
 
-DepthOffset::DepthOffset(const GLContext* context, uint32_t mode, Vertex* a, Vertex* b, Vertex* c) : corners{a, b, c} {
-    const float offset = HasMode(context, mode) ? FindDepthOffset(context, a->window, b->window, c->window) : 0;
+TriangleOffset::TriangleOffset(const GLContext* context, uint32_t mode, Vertex* a, Vertex* b, Vertex* c)
+    : corners{a, b, c} {
+    const float offset = HasMode(context, mode) ? FindOffset(context, a->window, b->window, c->window) : 0;
     for (int i = 0; i < 3; ++i) {
         depths[i] = corners[i]->window[2];
         corners[i]->window[2] += offset;
     }
 }
 
-DepthOffset::~DepthOffset() {
+TriangleOffset::~TriangleOffset() {
     for (int i = 0; i < 3; ++i) {
         corners[i]->window[2] = depths[i];
     }
@@ -95,7 +96,7 @@ DepthOffset::~DepthOffset() {
 // ---- Edges and corners ---------------------------------------------------------------------------------------------
 
 void SwRenderTriangleEdges(GLContext* context, Vertex* a, Vertex* b, Vertex* c) {
-    const DepthOffset offset(context, RMF_OFFSET_LINE, a, b, c);
+    const TriangleOffset offset(context, RMF_OFFSET_LINE, a, b, c);
     Vertex* const corners[] = {a, b, c, a};
     for (int i = 0; i < 3; ++i) {
         if (corners[i]->flags & VertexEdge) {
@@ -105,7 +106,7 @@ void SwRenderTriangleEdges(GLContext* context, Vertex* a, Vertex* b, Vertex* c) 
 }
 
 void SwRenderTrianglePoints(GLContext* context, Vertex* a, Vertex* b, Vertex* c) {
-    const DepthOffset offset(context, RMF_OFFSET_POINT, a, b, c);
+    const TriangleOffset offset(context, RMF_OFFSET_POINT, a, b, c);
     for (Vertex* corner : {a, b, c}) {
         if (corner->flags & VertexEdge) {
             context->geometry.procs.point(context, corner);
