@@ -10,6 +10,12 @@
 
 // ---- The enables in one word ---------------------------------------------------------------------------------------
 
+static bool SumsColors(const GLContext* context) {
+    const uint32_t enables = context->state.enable.bits;
+    const bool separateSpecular = context->state.lighting.model.colorControl == GL_SEPARATE_SPECULAR_COLOR;
+    return context->visual.rgba && (enables & EnableLighting ? separateSpecular : (enables & EnableColorSum) != 0);
+}
+
 static uint32_t ColorModes(const GLContext* context) {
     const uint32_t enables = context->state.enable.bits;
     const ColorBufferState& buffer = context->state.colorBuffer;
@@ -20,10 +26,7 @@ static uint32_t ColorModes(const GLContext* context) {
     }
     modes |= RMF_RGBA;
     modes |= enables & EnableColorLogicOp ? RMF_LOGIC_OP : enables & EnableBlend ? RMF_BLEND : 0u;
-    const bool separateSpecular = context->state.lighting.model.colorControl == GL_SEPARATE_SPECULAR_COLOR;
-    if (enables & EnableLighting ? separateSpecular : (enables & EnableColorSum) != 0) {
-        modes |= RMF_COLOR_SUM;
-    }
+    modes |= SumsColors(context) ? RMF_COLOR_SUM : 0u;
     modes |= enables & EnableAlphaTest ? RMF_ALPHA_TEST : 0u;
     const uint8_t* mask = buffer.colorMask;
     if (!mask[0] || !mask[1] || !mask[2] || (context->visual.alphaBits && !mask[3])) {
@@ -35,7 +38,7 @@ static uint32_t ColorModes(const GLContext* context) {
 static uint32_t TextureModes(const GLContext* context) {
     const TextureObjects& textures = context->textures;
     if (textures.activeCount == 0) {
-        return 0;
+        return SumsColors(context) ? RMF_TEXTURE : 0u;  // which comes last of what textures do to a fragment
     }
     uint32_t modes = RMF_TEXTURE;
     for (int unit = 0; unit < textures.activeCount; ++unit) {
@@ -100,7 +103,7 @@ void DeriveRasterModes(GLContext* context) {
     } rows[] = {
         {DIRTY_BLEND | DIRTY_LIGHTING,
          RMF_RGBA | RMF_LOGIC_OP | RMF_BLEND | RMF_COLOR_SUM | RMF_ALPHA_TEST | RMF_WRITE_MASK, ColorModes},
-        {DIRTY_TEXTURE, RMF_TEXTURE | RMF_TEXTURE_LOD | RMF_PERSPECTIVE, TextureModes},
+        {DIRTY_TEXTURE | DIRTY_BLEND | DIRTY_LIGHTING, RMF_TEXTURE | RMF_TEXTURE_LOD | RMF_PERSPECTIVE, TextureModes},
         {DIRTY_DEPTH | DIRTY_POLYGON_OFFSET,
          RMF_DEPTH | RMF_STENCIL | RMF_OFFSET_POINT | RMF_OFFSET_LINE | RMF_OFFSET_FILL, DepthModes},
         {DIRTY_FOG, RMF_FRAGMENT_FOG | RMF_VERTEX_FOG, FogModes},

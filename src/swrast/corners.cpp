@@ -54,12 +54,8 @@ VaryingQuads::VaryingQuads(const GLContext* context)
 }
 
 void BufferColor(const GLContext* context, const float (*colors)[4], float out[4]) {
-    const float *primary = colors[0], *secondary = colors[2];
-    const ColorScales& scales = context->colorScales;
-    const bool sum = HasMode(context, RMF_COLOR_SUM) && !HasMode(context, RMF_TEXTURE);
     for (int i = 0; i < 4; ++i) {
-        const float color = sum && i < 3 ? std::min(primary[i] + secondary[i], scales.scale[i]) : primary[i];
-        out[i] = color * scales.toBuffer[i];
+        out[i] = colors[0][i] * context->colorScales.toBuffer[i];
     }
 }
 

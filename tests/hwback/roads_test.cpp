@@ -121,6 +121,17 @@ const struct {
     {"two sides", [] { ShowRedBacks(), Ring(GL_TRIANGLES, 60); }},
     {"outlines of two sides", [] { ShowRedBacks(), glPolygonMode(GL_FRONT_AND_BACK, GL_LINE), Ring(GL_QUADS, 24); }},
     {"tracked colour", [] { glEnable(GL_COLOR_MATERIAL), Light(), Ring(GL_TRIANGLES, 60); }},
+    {"sum of colours",
+     [] {
+         const auto secondary = ExtensionProc<PFNGLSECONDARYCOLOR3FEXTPROC>("glSecondaryColor3fEXT");
+         glEnable(GL_COLOR_SUM);
+         glBegin(GL_TRIANGLES);
+         for (int i = 0; i < 3; ++i) {  // red is twice as bright as can be in the first corner, not halfway to it
+             glColor3f(float(i == 0), 0, 0.5f), secondary(float(i == 0), 0, 0);
+             glVertex2i(2 * (i == 1) - 1, 2 * (i == 2) - 1);
+         }
+         glEnd();
+     }},
     {"culled", [] { glEnable(GL_CULL_FACE), Ring(GL_TRIANGLE_FAN, 30), glCullFace(GL_FRONT), Ring(GL_TRIANGLES, 60); }},
     {"outlines", [] { glPolygonMode(GL_FRONT_AND_BACK, GL_LINE), Ring(GL_QUAD_STRIP, 50), Ring(GL_POLYGON, 9, 1); }},
     {"corners", [] { glPolygonMode(GL_FRONT_AND_BACK, GL_POINT), Ring(GL_QUADS, 24); }},
