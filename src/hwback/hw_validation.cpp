@@ -107,7 +107,6 @@ void ValidateHwPlacement(GLContext* context) {
         context->hw.dirty |= REG_DIRTY_VIEWPORT;
     }
     if (dirty & DIRTY_SCISSOR) {
-        ComputeClipBox(context);
         ClipToClipBox(context);
     }
     if (dirty & DIRTY_POLYGON_OFFSET) {
@@ -134,6 +133,9 @@ void ValidateHwState(GLContext* context) {
         ValidateVertexProgram(context);
     }
     if (validation.dirtyGroups & ~uint32_t(DIRTY_TRANSFORM | DIRTY_ARRAYS | DIRTY_PROGRAM)) {
+        if (validation.dirtyGroups & DIRTY_SCISSOR) {
+            ComputeClipBox(context);  // first: what can be seen of it decides who transforms
+        }
         ValidateChoices(context);
         if (Changed(context, 0)) {
             ValidateBuffers(context);

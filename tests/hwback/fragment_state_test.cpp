@@ -359,6 +359,23 @@ TEST_P(FragmentState, FrontBuffer) {
     EXPECT_EQ(Center(), Background);
 }
 
+TEST_P(FragmentState, FrontBufferBehindAnotherWindow) {
+    glDrawBuffer(GL_FRONT);
+    glEnable(GL_SCISSOR_TEST);
+    glScissor(0, 0, 64, 8);
+    Draw();
+    glFinish();
+    POINT at = {32, 16};
+    ClientToScreen(window.window, &at);
+    const TestWindow cover({.client = {at.x, at.y, at.x + 16, at.y + 16}, .className = "Cover", .context = false});
+    const uint32_t covered = cover.ScreenPixel(5, 5);
+    glScissor(0, 0, 64, 64);
+    Draw();
+    glFinish();
+    EXPECT_EQ(cover.ScreenPixel(5, 5), covered);
+    EXPECT_EQ(window.ScreenPixel(20, 20), 0xFFFFFFu);
+}
+
 TEST_P(FragmentState, Culling) {
     glColor3ub(255, 0, 0);
     for (GLenum front : {GL_CCW, GL_CW}) {
