@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "context/context.h"
+#include "device/clears.h"
 #include "device/surfaces.h"
 #include "glcore/glcore.h"
 #include "hwback/hwback.h"
@@ -122,6 +123,16 @@ static void UnlockRecords(GLContext* context, uint32_t mask) {
     UnlockFirst(context->buffers.drawable, list, CollectRecords(context, mask, list));
 }
 
+// Moves depth, and stencil in the same words, to where the engine has them.
+static void ShiftDepth(DrawableBuffers* drawable, int shift) {
+    for (BufferRecord* record : {&drawable->depth, &drawable->stereoDepth, &drawable->stencil}) {
+        if (record->address && (record != &drawable->stencil || record->surface == drawable->depth.surface)) {
+            record->address += (shift - drawable->depthShift) * record->bytesPerPixel;
+        }
+    }
+    drawable->depthShift = shift;
+}
+
 void LockBuffers(GLContext* context, uint32_t mask) {
     BufferState& buffers = context->buffers;
     LockDrawable(buffers.drawable, context);
@@ -137,11 +148,13 @@ void LockBuffers(GLContext* context, uint32_t mask) {
         ++buffers.lockNesting;
     }
     FollowFrontBuffer(context);
+    ShiftDepth(buffers.drawable, DepthOffset(context));
 }
 
 void UnlockBuffers(GLContext* context, uint32_t mask) {
     BufferState& buffers = context->buffers;
     if (--buffers.lockNesting == 0) {
+        ShiftDepth(buffers.drawable, 0);
         UnlockRecords(context, mask);
     }
     UnlockDrawable(buffers.drawable);

@@ -123,8 +123,8 @@ static int AlignColorAddress(uint32_t* address, int bytesPerPixel) {
     return int(rest * 2) / bytesPerPixel;
 }
 
-// Depth moves along with what the engine draws to the front buffer. Drawing to both buffers is the processor's.
-static int DepthOffset(const GLContext* context) {
+// Drawing to both buffers is the processor's.
+int DepthOffset(const GLContext* context) {
     return context->buffers.drawBits & MaskBack ? 0 : int(context->hw.vertexXOffset);
 }
 

@@ -298,11 +298,18 @@ TEST(Clear, ReachesTheLastColumnWhereverTheWindowLies) {
     glEnable(GL_STENCIL_TEST);
     glStencilFunc(GL_EQUAL, 2, 0xFF);
     glClearStencil(2);
-    glClear(GL_COLOR_BUFFER_BIT | GL_STENCIL_BUFFER_BIT);
-    glRectf(-1, -1, 1, 1);
+    glEnable(GL_DEPTH_TEST);
+    glClear(GL_COLOR_BUFFER_BIT | GL_DEPTH_BUFFER_BIT | GL_STENCIL_BUFFER_BIT);
+    glRectf(-0.5f, -1, 1, 1);
     glFinish();
-    EXPECT_EQ(window.ScreenPixel(0, 50), 0xFFFFFFu);
+    EXPECT_EQ(window.ScreenPixel(24, 50), 0u);
+    EXPECT_EQ(window.ScreenPixel(25, 50), 0xFFFFFFu);
     EXPECT_EQ(window.ScreenPixel(99, 50), 0xFFFFFFu);
+    float depths[100];
+    glReadPixels(0, 50, 100, 1, GL_DEPTH_COMPONENT, GL_FLOAT, depths);
+    EXPECT_EQ(depths[24], 1);
+    EXPECT_NEAR(depths[25], 0.5, 1e-4);
+    EXPECT_NEAR(depths[99], 0.5, 1e-4);
 }
 
 struct ClearCase {
