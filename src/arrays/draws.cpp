@@ -161,7 +161,7 @@ struct Exec {
             return;
         }
         DispatchBegin(mode);
-        if (!DrawDirectly(context, mode, elements) && !FillRecords(context, elements)) {
+        if (Config.disableFastCopy || (!DrawDirectly(context, mode, elements) && !FillRecords(context, elements))) {
             EmitElements(arrays, elements);
         }
         DispatchEnd();

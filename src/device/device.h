@@ -7,7 +7,13 @@
 #include "context/context.h"
 #include "icd/icd.h"
 
-extern const DeviceHookTable DeviceHooks;
+// ---- The process and its contexts ----------------------------------------------------------------------------------
+
+// Loads DirectDraw; without it the library is of no use. At the library's end lets everything go.
+bool AttachDevice();
+void DetachDevice();
+// The context calls its other procedures of this kind by itself. Null without memory.
+GLContext* CreateHwContext(const AllocatorTable* allocator, const Visual* visual);
 
 // The display driver's chip: family 256, 512, 1024 or 2048, and its model. 0 until the first context is created.
 extern uint32_t ChipFamily, ChipModel;
@@ -157,6 +163,10 @@ inline uint32_t AddressWord(const void* address) {
 inline uint32_t VideoMemoryOffset(const GLContext* context, const void* address) {
     return AddressWord(address) - context->device.bufferAddressBase;
 }
+// Give a new drawable its buffers, which get their storage at the first validation; and take them away.
+void SetupWindowBuffers(DrawableRecord* drawable);
+void SetupDibBuffers(DrawableRecord* drawable);  // of a memory device context
+void FreeDrawableBuffers(DrawableRecord* drawable);
 // Ends the process with a message when video memory is too small for the window's buffers.
 void CheckVideoMemory(HWND window, const Visual& visual);
 // Each eye has buffers of its own.

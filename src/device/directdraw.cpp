@@ -1,6 +1,8 @@
 // The process's DirectDraw objects, and what is said of their failures.
 #include <cstdio>
 
+#include "device/buffer_regions.h"
+#include "device/stereo.h"
 #include "device/surfaces.h"
 
 static HMODULE Library;
@@ -156,7 +158,7 @@ static void CreateTextureDDraw() {
     TextureDDraw->SetCooperativeLevel(nullptr, DDSCL_NORMAL);
 }
 
-bool AttachDirectDraw(uint32_t) {
+bool AttachDevice() {
     using CreateProc = HRESULT(WINAPI*)(GUID*, void**, REFIID, IUnknown*);
     Library = LoadLibraryA("DDRAW.DLL");
     auto create = Library ? FindProc<CreateProc>("DirectDrawCreateEx") : nullptr;
@@ -169,7 +171,9 @@ bool AttachDirectDraw(uint32_t) {
     return true;
 }
 
-bool DetachDirectDraw(uint32_t) {
+void DetachDevice() {
+    StereoLoseCurrent();  // another thread may have had the screen
+    DeleteBufferRegions();
     if (TextureDDraw) {
         TextureDDraw->Release();
         TextureDDraw = nullptr;
@@ -182,7 +186,6 @@ bool DetachDirectDraw(uint32_t) {
         FreeLibrary(Library);
         Library = nullptr;
     }
-    return true;
 }
 
 IDirectDraw7* GetPrimaryDDraw() {
@@ -191,4 +194,23 @@ IDirectDraw7* GetPrimaryDDraw() {
 
 IDirectDraw* GetTextureDDraw() {
     return TextureDDraw;
+}
+
+void CheckVideoMemory(HWND window, const Visual& visual) {
+    DDSCAPS2 caps = {.dwCaps = DDSCAPS_VIDEOMEMORY | DDSCAPS_LOCALVIDMEM};
+    DWORD total = 0, available = 0;
+    if (GetPrimaryDDraw()->GetAvailableVidMem(&caps, &total, &available) != DD_OK) {
+        return;
+    }
+    RECT area;
+    GetWindowRect(window, &area);
+    if (area.left == 3000 && area.top == 3000) {
+        return;
+    }
+    const int colorBytes = visual.doubleBuffer && visual.rgba ? visual.colorBits / 8 : 0;
+    const int depthBytes = visual.hasDepth ? visual.depthBits / 8 : 0;
+    const uint64_t pixels = uint64_t(area.right - area.left) * uint64_t(area.bottom - area.top);
+    if (available <= pixels * uint64_t(colorBytes + depthBytes)) {
+        FatalSurfaceError(DDERR_OUTOFVIDEOMEMORY);
+    }
 }

@@ -5,6 +5,7 @@
 #include "context/context.h"
 
 uint32_t ShareDataWords[2];
+bool SubmissionOn = true;
 
 constexpr int CommandEscape = 0x1100;
 constexpr int WindowEscape = 0x1102;

@@ -3,7 +3,6 @@
 
 #include "device/device.h"
 
-GLContext* CreateHwContext(const AllocatorTable* allocator, const Visual* visual);
 bool DestroyHwContext(GLContext* context);
 bool MakeCurrentHw(GLContext* context);
 bool LoseCurrentHw(GLContext* context);  // refused between glBegin and glEnd

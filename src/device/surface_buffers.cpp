@@ -102,14 +102,13 @@ static bool DescribeSurface(BufferRecord* record, IDirectDrawSurface7* surface, 
     return CheckDDraw(surface->Unlock(nullptr), unlockText);
 }
 
-static DDSURFACEDESC2 DescribeNewSurface(int width, int height, DWORD flags, DWORD caps, uint32_t capability) {
+static DDSURFACEDESC2 DescribeNewSurface(int width, int height, DWORD flags, DWORD caps) {
     DDSURFACEDESC2 description = {.dwSize = sizeof description};
     description.dwFlags = DDSD_CAPS | DDSD_HEIGHT | DDSD_WIDTH | flags;
     description.dwWidth = DWORD(std::max(width, 1));
     description.dwHeight = DWORD(std::max(height, 1));
-    const bool inVideoMemory = DeviceHooks.capabilities & capability;
-    description.ddsCaps.dwCaps = caps | (inVideoMemory ? DDSCAPS_3DDEVICE | DDSCAPS_VIDEOMEMORY : DDSCAPS_SYSTEMMEMORY);
-    description.dwReserved = inVideoMemory ? 1 : 0;
+    description.ddsCaps.dwCaps = caps | DDSCAPS_3DDEVICE | DDSCAPS_VIDEOMEMORY;
+    description.dwReserved = 1;
     return description;
 }
 
@@ -127,8 +126,8 @@ bool VynCreateDDrawSurface(DrawableBuffers* buffers, BufferRecord* record) {
     if (!buffers->front.surface) {  // nor does the engine know where video memory begins
         return false;
     }
-    DDSURFACEDESC2 description = DescribeNewSurface(record->width, record->height, 0, DDSCAPS_OFFSCREENPLAIN, 4);
-    if (description.dwReserved && IsNewestPbuffer(buffers->owner->window)) {
+    DDSURFACEDESC2 description = DescribeNewSurface(record->width, record->height, 0, DDSCAPS_OFFSCREENPLAIN);
+    if (IsNewestPbuffer(buffers->owner->window)) {
         description.dwReserved = 5;
     }
     IDirectDrawSurface7* surface = CreateSurface(buffers, &description, "VynCreateDDrawSurface(): CreateSurface ()");
@@ -202,8 +201,8 @@ static bool VynCreateDDrawDepthSurface(DrawableBuffers* buffers, BufferRecord* r
     record->height = size.cy;
     const bool byteDisplay = format.dwRGBBitCount == 8;  // depth surfaces don't exist there: a plain one of that size
     DDSURFACEDESC2 description = byteDisplay
-                                     ? DescribeNewSurface(size.cx * bits / 8, size.cy, 0, DDSCAPS_OFFSCREENPLAIN, 32)
-                                     : DescribeNewSurface(size.cx, size.cy, DDSD_PIXELFORMAT, DDSCAPS_ZBUFFER, 32);
+                                     ? DescribeNewSurface(size.cx * bits / 8, size.cy, 0, DDSCAPS_OFFSCREENPLAIN)
+                                     : DescribeNewSurface(size.cx, size.cy, DDSD_PIXELFORMAT, DDSCAPS_ZBUFFER);
     format.dwFlags = DDPF_ZBUFFER;
     format.dwZBufferBitDepth = format.dwRGBBitCount == 32 ? 32 : DWORD(bits);
     description.ddpfPixelFormat = format;
@@ -347,9 +346,9 @@ static bool VynCreateDDrawCoarseZSurface(DrawableBuffers* buffers, BufferRecord*
     const int bits = int(format.dwZBufferBitDepth);
     const CoarseZSize size = ComputeCoarseZSize(source.width, source.height, buffers->coarseZMode);
     DDSURFACEDESC2 description = DescribeNewSurface((size.entryBytes >> (bits >> 4)) * size.width, size.height,
-                                                    DDSD_PIXELFORMAT, DDSCAPS_ZBUFFER, 32);
+                                                    DDSD_PIXELFORMAT, DDSCAPS_ZBUFFER);
     description.ddpfPixelFormat = format;
-    if (description.dwReserved && ChipFamily == 2048 && size.width >= 512) {
+    if (ChipFamily == 2048 && size.width >= 512) {
         description.dwReserved = 3;
     }
     IDirectDrawSurface7* surface =

@@ -8,8 +8,6 @@
 
 // ---- DirectDraw ----------------------------------------------------------------------------------------------------
 
-bool AttachDirectDraw(uint32_t threadId);
-bool DetachDirectDraw(uint32_t threadId);
 IDirectDraw7* GetPrimaryDDraw();
 [[noreturn]] void FatalSurfaceError(HRESULT error);
 
@@ -18,8 +16,6 @@ IDirectDraw7* GetPrimaryDDraw();
 void InstallPrimaryBufferProcs(DrawableBuffers* buffers);
 
 // ---- Surfaces ------------------------------------------------------------------------------------------------------
-
-constexpr uint32_t VideoMemoryBuffers = 0x24;  // capabilities: colour and depth surfaces lie in video memory
 
 void SetBufferFormat(BufferRecord* record, int bits);
 
@@ -50,9 +46,6 @@ void InitUnmanagedDIB(DrawableBuffers* buffers, int bits);
 // Puts a record whose surface can't be had into system memory, until the next validation.
 BufferUpdate FallBackToMemory(BufferRecord* record, DrawableBuffers* buffers, const char* text);
 
-bool SetupWindowBuffers(DrawableRecord* drawable);
-bool SetupDibBuffers(DrawableRecord* drawable);
-void FreeDrawableBuffers(DrawableRecord* drawable);
 // Surfaces that a window shows or draws to are about to go: the engine finishes with them, what is queued for them is
 // dropped, and the contexts take up everything anew.
 void ResetAttachedContexts(DrawableBuffers* buffers);

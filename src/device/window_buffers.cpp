@@ -47,13 +47,12 @@ static void InstallDDrawBufferProcs(DrawableRecord* drawable) {
     InstallDepthAndStencil(buffers);
 }
 
-bool SetupWindowBuffers(DrawableRecord* drawable) {
+void SetupWindowBuffers(DrawableRecord* drawable) {
     VynExtEscEnable3DWindow(drawable);
     InstallDDrawBufferProcs(drawable);
-    return true;
 }
 
-bool SetupDibBuffers(DrawableRecord* drawable) {
+void SetupDibBuffers(DrawableRecord* drawable) {
     DrawableBuffers* buffers = &drawable->buffers;
     const Visual& visual = buffers->visual;
     InitUnmanagedDIB(buffers, visual.colorIndex
@@ -70,7 +69,6 @@ bool SetupDibBuffers(DrawableRecord* drawable) {
     } else if (visual.hasStencil) {
         InstallDibBufferProcs(&buffers->stencil, buffers, visual.stencilBits);
     }
-    return true;
 }
 
 static void ReleaseBuffers(DrawableBuffers* buffers) {

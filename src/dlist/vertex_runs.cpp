@@ -131,7 +131,8 @@ static void Walk(const ListRecord* record, const ListRecord* end, OnRun onRun, O
     bool fresh = false;  // the open primitive has no vertices yet
     while (record != end) {
         const uint32_t parts = record->parts;
-        const RunShape shape = parts & GivesVertex ? MeasureRun(record, end, known) : RunShape{};
+        const RunShape shape =
+            parts & GivesVertex && !Config.disableFastDL ? MeasureRun(record, end, known) : RunShape{};
         if (shape.count > 1) {
             onRun(record, shape, fresh && EndsHere(shape.end, end));
             known |= shape.parts;

@@ -200,7 +200,7 @@ DHGLRC WINAPI DrvCreateLayerContext(HDC dc, int) {
     if (record->dc) {
         AllocatorTable allocator = ContextAllocator;
         allocator.owner = record;
-        record->context = DeviceHooks.createContext(&allocator, &record->visual);
+        record->context = CreateHwContext(&allocator, &record->visual);
     }
     if (!record->context) {
         DeleteDC(record->dc);

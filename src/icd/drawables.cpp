@@ -19,9 +19,7 @@ static size_t SwapRegionSize(uint32_t capacity) {
 }
 
 static void DestroyDrawable(DrawableRecord* drawable) {
-    if (DeviceHooks.freeBuffers) {
-        DeviceHooks.freeBuffers(drawable);
-    }
+    FreeDrawableBuffers(drawable);
     DeleteCriticalSection(&drawable->buffers.lock);
     WglFree(drawable->buffers.clipRects);
     WglFree(drawable->swapRegion);
@@ -68,11 +66,11 @@ DrawableRecord* CreateDrawable(HDC dc, HWND window, const WglContextRecord& cont
 
     drawable->swapCapacity = 4;
     drawable->swapRegion = static_cast<RGNDATA*>(WglMalloc(SwapRegionSize(drawable->swapCapacity)));
-    auto* setupBuffers = window ? DeviceHooks.setupWindowBuffers : DeviceHooks.setupMemoryBuffers;
-    if (!drawable->swapRegion || !setupBuffers(drawable)) {
+    if (!drawable->swapRegion) {
         DestroyDrawable(drawable);
         return nullptr;
     }
+    window ? SetupWindowBuffers(drawable) : SetupDibBuffers(drawable);
     FollowMessages(window);
     drawable->swapRegion->rdh = {.dwSize = sizeof(RGNDATAHEADER), .iType = RDH_RECTANGLES};
     drawable->next = Drawables;
@@ -258,12 +256,6 @@ void DropDrawablesOfThread() {
             DrawableWindowDestroyed(drawable);
         }
     });
-}
-
-void NotifyDrawablePaletteChanged(DrawableRecord* drawable) {
-    if (DeviceHooks.paletteChanged) {
-        DeviceHooks.paletteChanged(drawable);
-    }
 }
 
 // ---- Swaps ---------------------------------------------------------------------------------------------------------

@@ -24,4 +24,3 @@ void DrawableWindowCloses(DrawableRecord* drawable);
 void DrawableWindowDestroyed(DrawableRecord* drawable);
 // The windows of the calling thread end with it, without a message.
 void DropDrawablesOfThread();
-void NotifyDrawablePaletteChanged(DrawableRecord* drawable);

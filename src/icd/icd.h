@@ -56,10 +56,10 @@ struct RegistryConfig {
     uint32_t vertexBlockSize;
     uint32_t stereoMode;
     float sScale, sOffset;
-    uint32_t sMax, sFunc, redBlue;
+    uint32_t sMax, sFunc;
 
     // Tuning of the 3D engine
-    uint32_t executeMode, viewportDiv, arbiter[4];
+    uint32_t viewportDiv, arbiter[4];
     uint32_t enable0And, enable0Or, enable1And, enable1Or, lightSetAnd, lightSetOr;
     uint32_t frontBuffer, tnlGuardBand, setupROMSel, setupROMStage1, setupROMStage2, fillMode, snap6Mode, xyLowR;
     uint32_t alphaBlendTurboMode;
@@ -196,8 +196,7 @@ struct PixelFormatAttribs {
 
 // Describes a format, counted from 1; answers the number of formats, 0 when there is no such format.
 int DescribePixelFormatAttribs(HDC dc, PixelFormatAttribs* attribs, int format);
-// Two entries of the device-hook table: a format's descriptor counted from 0, and the order to build the table anew.
-int DescribePixelFormatHw(HDC dc, PIXELFORMATDESCRIPTOR* descriptor, int index);
+// The formats offered may be others from now on.
 void InvalidatePixelFormatTable();
 void BuildVisual(Visual* visual, const PixelFormatAttribs& attribs);
 
@@ -321,25 +320,3 @@ void InstallDispatchTable(const DispatchTable* source, DispatchTable* destinatio
 #define ENTRY(slot, result, Name, parameters, arguments) result APIENTRY Dispatch##Name parameters;
 #include "icd/gl_entries.inc"
 #undef ENTRY
-
-// ---- Back end ------------------------------------------------------------------------------------------------------
-
-// The back end's entry table; the slots have fixed numbers, an empty one is skipped.
-struct DeviceHookTable {
-    uint32_t capabilities;  // 0: bits 2 and 5, video memory for colour and depth surfaces
-    void* chooseTexelFormat;
-    void* unused;
-    bool (*processAttach)(uint32_t threadId);
-    bool (*processDetach)(uint32_t threadId);
-    bool (*threadAttach)(uint32_t threadId);
-    bool (*threadDetach)(uint32_t threadId);
-    int (*describePixelFormat)(HDC dc, PIXELFORMATDESCRIPTOR* descriptor, int index);
-    void (*invalidatePixelFormats)();
-    void* installTextureManager;
-    GLContext* (*createContext)(const AllocatorTable* allocator, const Visual* visual);
-    bool (*setupWindowBuffers)(DrawableRecord* drawable);
-    bool (*setupMemoryBuffers)(DrawableRecord* drawable);
-    void (*freeBuffers)(DrawableRecord* drawable);
-    void (*paletteChanged)(DrawableRecord* drawable);
-};
-static_assert(sizeof(DeviceHookTable) == 15 * 4);

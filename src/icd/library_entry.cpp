@@ -21,8 +21,8 @@ static bool ProcessDetach() {
     DeleteAllPbuffers();
     DeleteAllContexts();
     DeleteAllDrawables();
-    bool detached = !DeviceHooks.processDetach || DeviceHooks.processDetach(GetCurrentThreadId());
-    detached &= FreeThreadSlots();
+    DetachDevice();
+    const bool detached = FreeThreadSlots();
     FreeNullContext();
     CloseErrorLog();
     DeleteProcessLock();
@@ -42,8 +42,7 @@ static bool ProcessAttach(HINSTANCE instance) {
     }
     CreateProcessLock();
     LibraryAttached = true;
-    bool ready = CreateNullContext() && AttachThread() &&
-                 (!DeviceHooks.processAttach || DeviceHooks.processAttach(GetCurrentThreadId()));
+    const bool ready = CreateNullContext() && AttachThread() && AttachDevice();
     if (!ready) {
         ProcessDetach();
     }

@@ -151,24 +151,6 @@ void InvalidatePixelFormatTable() {
     TableStale = true;
 }
 
-int DescribePixelFormatHw(HDC dc, PIXELFORMATDESCRIPTOR* descriptor, int index) {
-    PixelFormat format;
-    const int count = CopyFormat(dc, index, &format);
-    if (!descriptor) {
-        return count;
-    }
-    if (index < 0 || index >= count) {
-        return 0;
-    }
-    *descriptor = format.descriptor;
-    if (format.samples) {
-        // Nobody who compares descriptors shall take a variant with antialiasing.
-        *descriptor = EmptyFormat;
-        descriptor->dwFlags = PFD_DRAW_TO_WINDOW | PFD_DOUBLEBUFFER | PFD_SWAP_COPY;
-    }
-    return count;
-}
-
 // ---- For contexts and the WGL extensions ---------------------------------------------------------------------------
 
 static uint32_t SwapMethod(DWORD flags) {
@@ -278,14 +260,24 @@ BOOL WINAPI DrvValidateVersion(ULONG version) {
     return version <= 1;
 }
 
-int WINAPI DrvDescribePixelFormat(HDC dc, int format, UINT size, PIXELFORMATDESCRIPTOR* descriptor) {
-    PIXELFORMATDESCRIPTOR description;
-    const int index = std::max(format, 0) - 1;
-    const int count = DeviceHooks.describePixelFormat(dc, descriptor ? &description : nullptr, index);
-    if (count && descriptor) {
-        memcpy(descriptor, &description, size < sizeof description ? size : sizeof description);
+// Nobody who compares descriptors shall take a variant with antialiasing.
+static PIXELFORMATDESCRIPTOR ShownDescriptor(const PixelFormat& format) {
+    PIXELFORMATDESCRIPTOR shown = EmptyFormat;
+    shown.dwFlags = PFD_DRAW_TO_WINDOW | PFD_DOUBLEBUFFER | PFD_SWAP_COPY;
+    return format.samples ? shown : format.descriptor;
+}
+
+int WINAPI DrvDescribePixelFormat(HDC dc, int number, UINT size, PIXELFORMATDESCRIPTOR* descriptor) {
+    PixelFormat format = {};
+    const int count = CopyFormat(dc, std::max(number, 0) - 1, &format);
+    if (ApplicationId == AppWinTmp || (descriptor && (number < 1 || number > count))) {
+        return 0;
     }
-    return ApplicationId == AppWinTmp ? 0 : count;
+    if (descriptor) {
+        const PIXELFORMATDESCRIPTOR shown = ShownDescriptor(format);
+        memcpy(descriptor, &shown, std::min<size_t>(size, sizeof shown));
+    }
+    return count;
 }
 
 static bool HasDrawable(HDC dc, HWND window) {

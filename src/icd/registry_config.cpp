@@ -8,7 +8,7 @@ static RegistryConfig Settings;
 const RegistryConfig& Config = Settings;
 ProcessChoices Chosen;
 uint32_t StereoFlags;
-static uint32_t DumpStartOverride;
+static uint32_t DumpStartOverride, ExecuteMode, RedBlue;  // what others follow from
 
 // A value "Vyn.3D.NAME" and the field that takes it, cut or converted to the field's type.
 struct Setting {
@@ -54,9 +54,9 @@ static constexpr Setting SettingTable[] = {
     {"SOffset", &Settings.sOffset},
     {"SMax", &Settings.sMax},
     {"SFunc", &Settings.sFunc},
-    {"RedBlue", &Settings.redBlue},
+    {"RedBlue", &RedBlue},
 
-    {"ExecuteMode", &Settings.executeMode},
+    {"ExecuteMode", &ExecuteMode},
     {"ViewportDiv", &Settings.viewportDiv},
     {"Arbiter0", &Settings.arbiter[0]},
     {"Arbiter1", &Settings.arbiter[1]},
@@ -193,7 +193,7 @@ static void ApplyTuningRules() {
 
     if (DumpStartOverride) {
         Chosen.dumpStart = DumpStartOverride;
-    } else if (Settings.executeMode) {
+    } else if (ExecuteMode) {
         Chosen.dumpStart = 0xFFFFFFFF;
     }
     Default(Settings.disableWaitAGP, 2u);
@@ -211,7 +211,7 @@ static void ApplyStereoRules() {
     Chosen.coarseZ = 0;
     if (Settings.stereoMode == 1) {
         Settings.sFunc = 0x200000F0;
-        if (Settings.redBlue) {
+        if (RedBlue) {
             StereoFlags |= 0x10;
         }
     } else if (Settings.stereoMode == 4) {

@@ -127,11 +127,7 @@ bool AttachThread() {
     if (!GetCurrentContext()) {
         SetCurrentContext(NullContext);
     }
-    if (DeviceHooks.threadAttach && !DeviceHooks.threadAttach(GetCurrentThreadId())) {
-        DetachThread();
-        return false;
-    }
-    DeviceHooks.invalidatePixelFormats();
+    InvalidatePixelFormatTable();
     return AttachMessageHook(record);
 }
 
@@ -163,9 +159,8 @@ bool DetachThread() {
         return true;
     }
     SlotValue<ThreadRecord>(RecordSlotOffset) = nullptr;
-    DeviceHooks.invalidatePixelFormats();
-    bool detached = !DeviceHooks.threadDetach || DeviceHooks.threadDetach(GetCurrentThreadId());
-    return ReleaseThread(record) && detached;
+    InvalidatePixelFormatTable();
+    return ReleaseThread(record);
 }
 
 bool FreeThreadSlots() {

@@ -61,7 +61,7 @@ static void OnDisplayChange(HWND window, WPARAM bits, LPARAM size) {
     if (bits != lastBits || size != lastSize) {
         lastBits = bits;
         lastSize = size;
-        DeviceHooks.invalidatePixelFormats();
+        InvalidatePixelFormatTable();
     }
     running = false;
 }
@@ -98,7 +98,6 @@ LRESULT CALLBACK WindowHookProc(int code, WPARAM wParam, LPARAM lParam) {
             case WM_WINDOWPOSCHANGED: OnWindowPosChanged(window); break;
             case WM_DISPLAYCHANGE: OnDisplayChange(window, message.wParam, message.lParam); break;
             case WM_POWERBROADCAST: OnPowerBroadcast(message.wParam); break;
-            case WM_PALETTECHANGED: ForEachDrawable(window, NotifyDrawablePaletteChanged); break;
         }
     }
     return CallNextHookEx(CurrentThreadHook(), code, wParam, lParam);
