@@ -14,19 +14,6 @@ void FreeObjectBuffers(GLContext* context);
 // The application may write to its vertex array range again.
 void ForgetVertexArrayRange(GLContext* context);
 
-// Writes an attribute of `size` components as the chip takes it.
-using ConvertProc = uint32_t* (*)(const uint8_t* element, int size, uint32_t* out);
-
-// Where an attribute's words lie, and the bytes from one vertex to the next.
-struct WordSource {
-    const void* pointer;
-    uint32_t stride;
-    ConvertProc convert;  // null: the words are copied
-    int size;
-
-    bool operator==(const WordSource&) const = default;
-};
-
 // Vertices that lie in memory as the chip takes them: the position first, colours packed.
 struct PackedVertices {
     const uint32_t* first;

@@ -3,7 +3,7 @@
 
 #include <algorithm>
 
-#include "arrays/draws.h"
+#include "arrays/elements.h"
 #include "device/device.h"
 
 // Takes memory for vertices that only change when the driver is told. False when there is none.

@@ -3,7 +3,7 @@
 
 #include <algorithm>
 
-#include "arrays/draws.h"
+#include "arrays/elements.h"
 #include "arrays/vertex_words.h"
 #include "geometry/immediate_batch.h"
 #include "geometry/primitives.h"

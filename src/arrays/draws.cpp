@@ -3,7 +3,7 @@
 
 #include "arrays/converted_vertices.h"
 #include "arrays/direct_draws.h"
-#include "arrays/draws.h"
+#include "arrays/elements.h"
 #include "arrays/record_arrays.h"
 #include "dlist/dlist.h"
 #include "glcore/glcore.h"
@@ -56,7 +56,9 @@ template <class Elements> static bool FillRecords(GLContext* context, const Elem
         }
         done += records.count;
     }
-    context->geometry.batch.colorChanged = true;  // glEnd gives materials that followed the array the current colour
+    if (context->state.enable.bits & EnableLighting) {
+        context->geometry.batch.colorChanged = true;  // glEnd gives materials that followed an array the current colour
+    }
     return arrays.count;
 }
 
@@ -149,6 +151,8 @@ bool DrawPackedVertices(GLContext* context, const PackedVertices& vertices, int 
     return true;
 }
 
+// Draws go the first road that takes their arrays: numbers of vertices that lie converted, vertices as the chip reads
+// them, records for the driver's own transform, or the entry points, one element after the other.
 struct Exec {
     template <class Elements> void operator()(GLContext* context, GLenum mode, const Elements& elements) const {
         if (elements.count == 0 || context->appPatchFlags & PatchSkipArrays) {

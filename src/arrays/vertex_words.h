@@ -3,6 +3,19 @@
 
 #include "arrays/arrays.h"
 
+// Writes an attribute of `size` components as the chip takes it.
+using ConvertProc = uint32_t* (*)(const uint8_t* element, int size, uint32_t* out);
+
+// Where an attribute's words lie, and the bytes from one vertex to the next.
+struct WordSource {
+    const void* pointer;
+    uint32_t stride;
+    ConvertProc convert;  // null: the words are copied
+    int size;
+
+    bool operator==(const WordSource&) const = default;
+};
+
 struct VertexWords;
 using WriteRangeProc = uint32_t* (*)(const VertexWords&, uint32_t first, int count, uint32_t* out);
 using WriteListProc = uint32_t* (*)(const VertexWords&, const uint32_t* elements, int count, uint32_t* out);

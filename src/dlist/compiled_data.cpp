@@ -113,21 +113,16 @@ static bool IsClientArray(GLenum cap) {
            cap == GL_SECONDARY_COLOR_ARRAY_EXT;
 }
 
-void APIENTRY CompileEnable(GLenum cap) {
-    if (IsClientArray(cap)) {
-        return ExecEnableClientState(cap);
-    }
+template <auto Entry> static void RecordSwitch(GLenum cap) {
     RecordCall(
         GetCurrentContext(), 0, [](void*) {},
-        [](GLContext* context, const void*, GLenum cap) { ExecuteTable(context).Enable(cap); }, cap);
+        [](GLContext* context, const void*, GLenum cap) { (ExecuteTable(context).*Entry)(cap); }, cap);
+}
+void APIENTRY CompileEnable(GLenum cap) {
+    IsClientArray(cap) ? ExecEnableClientState(cap) : RecordSwitch<&DispatchTable::Enable>(cap);
 }
 void APIENTRY CompileDisable(GLenum cap) {
-    if (IsClientArray(cap)) {
-        return ExecDisableClientState(cap);
-    }
-    RecordCall(
-        GetCurrentContext(), 0, [](void*) {},
-        [](GLContext* context, const void*, GLenum cap) { ExecuteTable(context).Disable(cap); }, cap);
+    IsClientArray(cap) ? ExecDisableClientState(cap) : RecordSwitch<&DispatchTable::Disable>(cap);
 }
 
 // ---- Plain arrays --------------------------------------------------------------------------------------------------
@@ -187,14 +182,14 @@ RECT_ENTRIES(s, GLshort)
 // ---- Maps ----------------------------------------------------------------------------------------------------------
 // The points are kept without gaps. What the call will refuse is kept without points.
 
-constexpr int MaxOrder = 64;
-
 template <auto Entry, class T>
 static void RecordMap1(GLenum target, T u1, T u2, GLint stride, GLint order, const T* points) {
+    GLContext* context = GetCurrentContext();
     const int components = MapTargetComponents(target);
-    const bool valid = components > 0 && stride >= components && order > 0 && order <= MaxOrder && points;
+    const bool valid =
+        components > 0 && stride >= components && order > 0 && order <= context->limits.evalOrder && points;
     RecordCall(
-        GetCurrentContext(), valid ? sizeof(T) * size_t(order * components) : 0,
+        context, valid ? sizeof(T) * size_t(order * components) : 0,
         [=](void* copy) {
             for (int i = 0; i < order; ++i) {
                 std::copy_n(points + int64_t(i) * stride, components, static_cast<T*>(copy) + i * components);
@@ -205,11 +200,12 @@ static void RecordMap1(GLenum target, T u1, T u2, GLint stride, GLint order, con
 
 template <auto Entry, class T> static void RecordMap2(GLenum target, T u1, T u2, GLint uStride, GLint uOrder, T v1,
                                                       T v2, GLint vStride, GLint vOrder, const T* points) {
-    const int components = MapTargetComponents(target);
+    GLContext* context = GetCurrentContext();
+    const int components = MapTargetComponents(target), most = context->limits.evalOrder;
     const bool valid = components > 0 && uStride >= components && vStride >= components && uOrder > 0 && vOrder > 0 &&
-                       uOrder <= MaxOrder && vOrder <= MaxOrder && points;
+                       uOrder <= most && vOrder <= most && points;
     RecordCall(
-        GetCurrentContext(), valid ? sizeof(T) * size_t(uOrder * vOrder * components) : 0,
+        context, valid ? sizeof(T) * size_t(uOrder * vOrder * components) : 0,
         [=](void* copy) {
             auto* to = static_cast<T*>(copy);
             for (int i = 0; i < uOrder * vOrder; ++i, to += components) {
