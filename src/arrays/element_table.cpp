@@ -1,5 +1,6 @@
 #include "arrays/element_table.h"
 
+#include "glcore/glcore.h"
 #include "icd/entries.h"
 #include "icd/icd.h"
 
@@ -20,17 +21,11 @@ template <int N, auto Entry> static void Take(const uint8_t* element, GLuint ind
     Pass<N>(Entry, element, index);
 }
 
-// Generic attributes of integers are always given as four.
-template <int N, class T, auto Entry> static void TakeFour(const uint8_t* element, GLuint index) {
-    constexpr T one = std::numeric_limits<T>::max();
-    T values[4] = {0, 0, 0, one};
-    memcpy(values, element, N * sizeof(T));
-    Entry(index, values);
-}
-template <int N, class T> static void TakeGeneric(const uint8_t* element, GLuint index) {
+template <int N, class T, bool Normalize> static void TakeGeneric(const uint8_t* element, GLuint index) {
     float values[4] = {0, 0, 0, 1};
     for (int i = 0; i < N; ++i) {
-        values[i] = float(Load<T>(element + size_t(i) * sizeof(T)));
+        const auto value = Load<T>(element + size_t(i) * sizeof(T));
+        values[i] = float(Normalize ? Normalized(value) : value);
     }
     DispatchVertexAttrib4fvARB(index, values);
 }
@@ -89,21 +84,15 @@ const ElementTable TexCoordElements = {{NO_TYPE, NO_TYPE, TEX_COORD_ROW(s), NO_T
 
 const ElementTable EdgeFlagElements = {{NO_TYPE, {nullptr, Take<1, DispatchEdgeFlagv>}}};
 
-#define GENERIC_ROW(T) \
-    { nullptr, TakeGeneric<1, T>, TakeGeneric<2, T>, TakeGeneric<3, T>, TakeGeneric<4, T> }
-const ElementTable GenericElements = {{GENERIC_ROW(GLbyte), GENERIC_ROW(GLubyte), GENERIC_ROW(GLshort),
-                                       GENERIC_ROW(GLushort), GENERIC_ROW(GLint), GENERIC_ROW(GLuint),
-                                       GENERIC_ROW(GLfloat), BYTE_COUNT_TYPES, GENERIC_ROW(GLdouble)}};
-
-#define NORMALIZED_ROW(T, s)                                                                                       \
-    {                                                                                                              \
-        nullptr, TakeFour<1, T, DispatchVertexAttrib4N##s##vARB>, TakeFour<2, T, DispatchVertexAttrib4N##s##vARB>, \
-            TakeFour<3, T, DispatchVertexAttrib4N##s##vARB>, TakeFour<4, T, DispatchVertexAttrib4N##s##vARB>       \
+#define GENERIC_ROW(T)                                                                                     \
+    {                                                                                                      \
+        nullptr, TakeGeneric<1, T, Normalize>, TakeGeneric<2, T, Normalize>, TakeGeneric<3, T, Normalize>, \
+            TakeGeneric<4, T, Normalize>                                                                   \
     }
-const ElementTable NormalizedGenericElements = {{NORMALIZED_ROW(GLbyte, b), NORMALIZED_ROW(GLubyte, ub),
-                                                 NORMALIZED_ROW(GLshort, s), NORMALIZED_ROW(GLushort, us),
-                                                 NORMALIZED_ROW(GLint, i), NORMALIZED_ROW(GLuint, ui),
-                                                 GENERIC_ROW(GLfloat), BYTE_COUNT_TYPES, GENERIC_ROW(GLdouble)}};
+template <bool Normalize> constexpr ElementTable GenericTable = {
+    {GENERIC_ROW(GLbyte), GENERIC_ROW(GLubyte), GENERIC_ROW(GLshort), GENERIC_ROW(GLushort), GENERIC_ROW(GLint),
+     GENERIC_ROW(GLuint), GENERIC_ROW(GLfloat), BYTE_COUNT_TYPES, GENERIC_ROW(GLdouble)}};
+const ElementTable GenericElements = GenericTable<false>, NormalizedGenericElements = GenericTable<true>;
 
 int ElementBytes(GLenum type, int size) {
     static constexpr uint8_t bytes[] = {1, 1, 2, 2, 4, 4, 4, 0, 0, 0, 8};

@@ -490,9 +490,9 @@ TEST_P(ArrayDraws, GiveAttributesToVertexPrograms) {
         "glVertexAttribPointerARB");
     const auto enable = ExtensionProc<void(APIENTRY*)(GLuint)>("glEnableVertexAttribArrayARB");
     const GLshort places[] = {-1, -1, 3, -1, -1, 3};
-    const GLubyte colors[] = {255, 51, 0, 255, 51, 0, 255, 51, 0};
+    const GLbyte colors[] = {127, 25, 127, 25, 127, 25};  // red and green; what is missing is 0
     pointer(0, 2, GL_SHORT, GL_FALSE, 0, places);
-    pointer(6, 3, GL_UNSIGNED_BYTE, GL_TRUE, 0, colors);
+    pointer(6, 2, GL_BYTE, GL_TRUE, 0, colors);
     enable(0);
     enable(6);
     glDrawArrays(GL_TRIANGLES, 0, 3);
