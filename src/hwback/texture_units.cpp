@@ -26,7 +26,7 @@ static uint32_t FilterBits(const GLContext* context, const TextureObject* object
     const bool oneLevel = context->applicationId == AppConformTest;
     const uint32_t betweenLevels = oneLevel ? TEX_NEAREST_LEVEL : TEX_LINEAR_LEVELS;
     const uint32_t magnification = params.magFilter == GL_LINEAR ? TEX_LINEAR_MAGNIFIED : 0u;
-    switch (params.minFilter) {
+    switch (params.maxLod > 0 ? params.minFilter : params.magFilter) {  // else nothing counts as smaller
         case GL_LINEAR: return magnification | TEX_LINEAR_TEXELS;
         case GL_NEAREST_MIPMAP_NEAREST: return magnification | TEX_NEAREST_LEVEL;
         case GL_LINEAR_MIPMAP_NEAREST: return magnification | TEX_NEAREST_LEVEL | TEX_LINEAR_TEXELS;

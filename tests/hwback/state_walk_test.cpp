@@ -346,6 +346,37 @@ TEST_P(StateWalk, EndsInThePictureOfItsLastState) {
     }
 }
 
+// Lines and edges may lie a pixel off, and quadrilaterals are halved in another way.
+TEST_P(StateWalk, DrawsWhatTheProcessorDraws) {
+    for (unsigned seed = 0; seed < 100; ++seed) {
+        std::vector<Picture> pictures;
+        for (GLenum buffer : {GL_BACK, GL_FRONT_AND_BACK}) {  // which is the processor's work
+            Window window;
+            random.seed(seed);
+            State state(std::size(Settings));
+            SetAll(state);
+            Change(state, 30);
+            glDrawBuffer(buffer);
+            glClear(GL_COLOR_BUFFER_BIT | GL_DEPTH_BUFFER_BIT | GL_STENCIL_BUFFER_BIT);
+            glBegin(GL_TRIANGLES);
+            for (int i = 0; i < 9; ++i) {
+                const auto number = [&] { return float(random() % 2001) / 1000 - 1; };
+                glColor4f(number(), number(), number(), number());
+                glNormal3f(number(), number(), 1);
+                glTexCoord2f(number(), number());
+                glVertex3f(2 * number(), 2 * number(), number());
+            }
+            glEnd();
+            pictures.push_back(DrawnPicture());
+        }
+        int different = 0;
+        for (size_t i = 0; i < pictures[0].pixels.size(); ++i) {
+            different += Distance(pictures[0].pixels[i], pictures[1].pixels[i]) > 16;
+        }
+        EXPECT_LT(different, 64 * 64 / 20) << "seed " << seed;
+    }
+}
+
 TEST_P(StateWalk, TakesArraysInEveryState) {
     Window window;
     State state(std::size(Settings));
