@@ -21,7 +21,7 @@ static bool ExamineUnit(GLContext* context, int unit) {
             hw.vertexStageNeeds |= TexGenNeeds(context->state.texture.units[unit].texGen[coordinate].mode);
         }
     }
-    return HasFourCoordinates(context, unit) || enables & EnableTexGenQ || !(matrix.m[15] == 1.0f) ||
+    return HasFourCoordinates(context, unit) || enables & EnableTexGenQ || HasPerspective(matrix) ||
            context->state.current.texCoord[unit][3] != 1;
 }
 
@@ -106,5 +106,6 @@ bool NeedSoftwareTnl(GLContext* context) {
            TexturesNeedDriver(context) || ClipPlanesNeedDriver(context) ||
            state.polygon.frontMode != state.polygon.backMode || fourComponentVertices || testSuite ||
            IsPattern(context->hw.emulation) || (ApplicationId == AppAfxWindow && state.line.width > 1) ||
-           largePrimitives || enable.bits & EnableVertexProgram || state.fog.coordinateSource == GL_FOG_COORDINATE || inParts;
+           largePrimitives || enable.bits & EnableVertexProgram || state.fog.coordinateSource == GL_FOG_COORDINATE ||
+           inParts;
 }

@@ -93,10 +93,20 @@ struct Window : TestWindow {
     }
 };
 
+// Without or with a q that grows with s.
+void SetTextureMatrix(int projective) {
+    const float matrix[16] = {1, 0, 0, 0.3f * float(projective), 0, 1, 0, 0, 0, 0, 1, 0, 0, 0, 0, 1};
+    glMatrixMode(GL_TEXTURE);
+    glLoadMatrixf(matrix);
+    glMatrixMode(GL_MODELVIEW);
+}
+
 constexpr GLenum Actions[] = {GL_KEEP, GL_ZERO, GL_REPLACE, GL_INCR, GL_DECR, GL_INVERT};
 constexpr GLint Environments[] = {GL_MODULATE, GL_REPLACE, GL_BLEND, GL_DECAL, GL_ADD, GL_COMBINE};
 constexpr GLint Filters[] = {GL_NEAREST, GL_LINEAR, GL_LINEAR_MIPMAP_LINEAR, GL_NEAREST_MIPMAP_NEAREST};
 constexpr GLint Wraps[] = {GL_REPEAT, GL_CLAMP_TO_EDGE, GL_MIRRORED_REPEAT, GL_CLAMP_TO_BORDER};
+constexpr GLenum Equations[] = {GL_FUNC_ADD, GL_FUNC_SUBTRACT, GL_MIN, GL_MAX};
+constexpr GLint Combinations[] = {GL_MODULATE, GL_REPLACE, GL_ADD, GL_ADD_SIGNED, GL_INTERPOLATE};
 constexpr GLenum Factors[] = {GL_ZERO, GL_ONE, GL_SRC_ALPHA, GL_ONE_MINUS_SRC_ALPHA};
 
 struct Setting {
@@ -106,6 +116,7 @@ struct Setting {
 const Setting Settings[] = {
     {2, SetProjection},
     {3, SetModelView},
+    {2, SetTextureMatrix},
     {2, [](int v) { v ? glViewport(5, 10, 40, 50) : glViewport(0, 0, 64, 64); }},
     {2, [](int v) { glDepthRange(0, v ? 0.6 : 1); }},
     {2, [](int v) { glShadeModel(v ? GL_FLAT : GL_SMOOTH); }},
@@ -116,6 +127,10 @@ const Setting Settings[] = {
     {8, [](int v) { SetLight(GL_LIGHT5, v); }},
     {2, [](int v) { glLightModeli(GL_LIGHT_MODEL_TWO_SIDE, v); }},
     {2, [](int v) { glLightModeli(GL_LIGHT_MODEL_LOCAL_VIEWER, v); }},
+    {2, [](int v) { glLightModeli(GL_LIGHT_MODEL_COLOR_CONTROL, GL_SINGLE_COLOR + v); }},
+    {3, [](int v) { glLightf(GL_LIGHT0, GL_LINEAR_ATTENUATION, 0.3f * float(v)); }},
+    {3, [](int v) { glMaterialf(GL_FRONT_AND_BACK, GL_SHININESS, 20 * float(v)); }},
+    {9, [](int v) { SetMaterial(GL_FRONT_AND_BACK, GL_SPECULAR, v); }},
     {9, [](int v) { SetMaterial(GL_FRONT, GL_EMISSION, v); }},
     {9, [](int v) { SetMaterial(GL_BACK, GL_EMISSION, v); }},
     {9, [](int v) { SetMaterial(GL_FRONT_AND_BACK, GL_DIFFUSE, v); }},
@@ -136,6 +151,7 @@ const Setting Settings[] = {
     {3, [](int v) { glAlphaFunc(GL_GREATER, 0.3f * float(v)); }},
     {2, [](int v) { Switch(GL_BLEND, v); }},
     {16, [](int v) { glBlendFunc(Factors[v & 3], Factors[v >> 2]); }},
+    {4, [](int v) { ExtensionProc<PFNGLBLENDEQUATIONEXTPROC>("glBlendEquationEXT")(Equations[v]); }},
     {2, [](int v) { Switch(GL_FOG, v); }},
     {2, [](int v) { glFogi(GL_FOG_MODE, v ? GL_EXP : GL_LINEAR); }},
     {3, [](int v) { glFogf(GL_FOG_DENSITY, 0.1f * float(v)), glFogf(GL_FOG_END, 5 + float(v)); }},
@@ -164,6 +180,7 @@ const Setting Settings[] = {
          glTexEnvfv(GL_TEXTURE_ENV, GL_TEXTURE_ENV_COLOR, color);
      }},
     {3, [](int v) { glTexEnvf(GL_TEXTURE_FILTER_CONTROL_EXT, GL_TEXTURE_LOD_BIAS_EXT, float(v) / 2); }},
+    {5, [](int v) { glTexEnvi(GL_TEXTURE_ENV, GL_COMBINE_RGB, Combinations[v]); }},
     {2, [](int v) { Switch(GL_TEXTURE_GEN_S, v); }},
     {2, [](int v) { Switch(GL_VERTEX_PROGRAM_ARB, v); }},
     {2, [](int v) { Switch(GL_VERTEX_PROGRAM_TWO_SIDE_ARB, v); }},
@@ -298,7 +315,7 @@ Picture DrawStepwise(unsigned seed, bool remake) {
                random() % 4 ? Settings[random() % std::size(Settings)] : Tracing[random() % std::size(Tracing)]);
         if (remake) {
             glPushAttrib(GL_ALL_ATTRIB_BITS);
-            for (size_t i = 2; i < std::size(Settings); ++i) {  // without the matrices
+            for (size_t i = 3; i < std::size(Settings); ++i) {  // without the matrices
                 change(others, Settings[i]);
             }
             glPopAttrib();
