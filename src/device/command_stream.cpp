@@ -86,23 +86,6 @@ static void EndPrimInline(GLContext* context, bool immediate) {
 
 // ---- Primitives in the shared buffer -------------------------------------------------------------------------------
 
-constexpr int ReservedWords = 10;
-
-static uint16_t* FirstIndex(const AgpCommandBuffer& agp) {
-    return reinterpret_cast<uint16_t*>(agp.reservedBlock + ReservedWords);
-}
-
-uint16_t* NextIndex(GLContext* context) {
-    const AgpCommandBuffer& agp = context->device.agp;
-    return FirstIndex(agp) + agp.indexCount;
-}
-
-void EndIndices(GLContext* context, const uint16_t* end) {
-    AgpCommandBuffer& agp = context->device.agp;
-    agp.indexCount = uint32_t(end - FirstIndex(agp));
-    context->device.queue.cursor = agp.reservedBlock + ReservedWords + (agp.indexCount + 1) / 2;
-}
-
 // The address at which the engine finds the vertices.
 static uint32_t DataAddress(const AgpCommandBuffer& agp) {
     return AddressWord(agp.cursor) + agp.toChipAddress;

@@ -88,9 +88,20 @@ void SelectHwPrimFuncs(GLContext* context);
 
 // Opens triangles whose vertices lie ready for the chip at its address. Room for 40,000 indices follows.
 void OpenIndexedTriangles(GLContext* context, uint32_t vertices);
-// Where the 16-bit indices of an open primitive go on, and how far they were written.
-uint16_t* NextIndex(GLContext* context);
-void EndIndices(GLContext* context, const uint16_t* end);
+// Where the 16-bit indices of an open primitive go on, and how far they were written. They lie behind register writes
+// that the end of the primitive fills in.
+constexpr int ReservedWords = 10;
+inline uint16_t* FirstIndex(const GLContext* context) {
+    return reinterpret_cast<uint16_t*>(context->device.agp.reservedBlock + ReservedWords);
+}
+inline uint16_t* NextIndex(const GLContext* context) {
+    return FirstIndex(context) + context->device.agp.indexCount;
+}
+inline void EndIndices(GLContext* context, const uint16_t* end) {
+    AgpCommandBuffer& agp = context->device.agp;
+    agp.indexCount = uint32_t(end - FirstIndex(context));
+    context->device.queue.cursor = agp.reservedBlock + ReservedWords + (agp.indexCount + 1) / 2;
+}
 
 // Closes whatever primitive is open.
 void ClosePrimitive(GLContext* context);

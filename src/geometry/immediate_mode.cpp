@@ -272,15 +272,18 @@ void APIENTRY ExecBegin(GLenum mode) {
     ValidatePending(context);
     context->validation.beginState = InsideBegin;
     ImmediateBatch& batch = geometry.batch;
-    batch.form = BatchForm::Records;
     batch.split = false;
-    batch.capacity = DriverTransforms(context, ClassOfMode(mode)) ? TransformBatchSize : BatchSize;
+    batch.capacity = BatchSize;
     batch.count = 0;
-    geometry.lineStarted = false;
     batch.colorChanged = false;
+    geometry.lineStarted = false;
     PutOffTracking(context);
     if (context->hw.directAllowed) {
-        OpenDirectBatch(context);
+        return OpenDirectBatch(context);
+    }
+    batch.form = BatchForm::Records;
+    if (DriverTransforms(context, ClassOfMode(mode))) {
+        batch.capacity = TransformBatchSize;
     }
 }
 

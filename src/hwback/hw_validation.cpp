@@ -142,10 +142,15 @@ void ValidateHwState(GLContext* context) {
             UpdateCullVertexPosition(context);
             context->procs.pickBitmap(context);
         }
-        ValidateHwPlacement(context);
+        if (Changed(context, DIRTY_VIEWPORT | DIRTY_SCISSOR | DIRTY_POLYGON_OFFSET)) {
+            ValidateHwPlacement(context);
+        }
         ValidateVertices(context);
         ValidateFragments(context);
         CommitHwRegisterImages(context);
+        if (Changed(context, DIRTY_LIGHTING | DIRTY_FOG | DIRTY_TEXTURE | DIRTY_STAGES)) {
+            FindRegistersInUse(context);
+        }
         if (Changed(context, ShapeGroups)) {
             UpdateDirectVertexBar(context);
             PickHwBitmapProc(context);

@@ -83,14 +83,17 @@ struct HwState {
     RegisterImage wanted;  // what is sent, when its group is dirty
     RegisterImage built;   // words that several parts of validation put together
     uint32_t dirty;        // RegDirtyBit
-    uint32_t texDirty;     // TexDirtyBit; what isn't in use waits until it is
-    bool materialsSent;    // since everything was sent last: then only what changed
+    uint32_t texDirty;     // TexDirtyBit
     uint32_t stageDirty;   // word w of stage s of the combiner: bit 8w + s
-    int32_t stageCount;    // in use
-    uint16_t fallback;     // one bit for each code of primitives that the software draws
-    bool drawsColors;      // see ChipDraws
-    bool byProcessor;      // so are some classes: what it draws them with follows every change
-    bool swPathsActive;    // the driver transforms some class: derived lighting values are kept
+    struct {
+        uint32_t groups, texWords, stageWords;
+    } inUse;             // bits of the three; what else is dirty waits
+    bool materialsSent;  // since everything was sent last: then only what changed
+    int32_t stageCount;  // in use
+    uint16_t fallback;   // one bit for each code of primitives that the software draws
+    bool drawsColors;    // see ChipDraws
+    bool byProcessor;    // so are some classes: what it draws them with follows every change
+    bool swPathsActive;  // the driver transforms some class: derived lighting values are kept
 
     bool softwareTnl;    // the driver transforms, not the chip
     bool reopenRequest;  // the next primitive can't go on with the open packet

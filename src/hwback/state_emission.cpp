@@ -137,31 +137,18 @@ static void SendUnit(GLContext* context, uint32_t unit, uint32_t dirty) {
     }
 }
 
-// The dirty words of the units and stages in use.
-struct DueTextureWords {
-    uint32_t units, stages;
-
-    explicit DueTextureWords(const HwState& hw) {
-        const uint32_t unitCount = hw.wanted[REG_ENABLE0] >> 12 & 7;
-        units = unitCount < 4 ? hw.texDirty & ((1u << 8 * unitCount) - 1) : hw.texDirty;
-        stages = hw.stageDirty & ((1u << hw.stageCount) - 1) * 0x01010101;
-    }
-    explicit operator bool() const { return units || stages; }
-};
-
-static void SendTextures(GLContext* context, const DueTextureWords& due) {
-    HwState& hw = context->hw;
-    for (uint32_t unit = 0, dirty = due.units; dirty; ++unit, dirty >>= 8) {
+static void SendTextures(GLContext* context, uint32_t units, uint32_t stages) {
+    for (uint32_t unit = 0, dirty = units; dirty; ++unit, dirty >>= 8) {
         if (dirty & 0xFF) {
             SendUnit(context, unit, dirty & 0xFF);
         }
     }
-    for (uint32_t left = due.stages; left; left &= left - 1) {
+    for (uint32_t left = stages; left; left &= left - 1) {
         const int bit = __builtin_ctz(left);
         Send(context, StageRegister(bit % 8, bit / 8));
     }
-    hw.texDirty &= ~due.units;
-    hw.stageDirty &= ~due.stages;
+    context->hw.texDirty &= ~units;
+    context->hw.stageDirty &= ~stages;
 }
 
 // ---- Everything ----------------------------------------------------------------------------------------------------
@@ -336,17 +323,16 @@ void EmitFragmentHwState(GLContext* context, uint32_t ownGroups) {
     }
 }
 
-// What isn't in use waits until it is: the chip gets what it transforms, lights and fogs by only while it does so.
-static uint32_t DueGroups(const GLContext* context) {
-    const HwState& hw = context->hw;
-    if (!ChipTransforms(context)) {
-        return hw.dirty & ~uint32_t(REG_DIRTY_TNL);
-    }
+void FindRegistersInUse(GLContext* context) {
+    HwState& hw = context->hw;
     constexpr uint32_t lighting =
         REG_DIRTY_NORMAL_MATRIX | REG_DIRTY_MATERIAL | REG_DIRTY_LIGHT_MODEL | REG_DIRTY_LIGHTS;
-    const uint32_t control = hw.built[REG_LIGHT_CTL0];
-    return hw.dirty &
-           ~((control & LIGHT_CTL0_LIGHTING ? 0u : lighting) | (control & LIGHT_CTL0_FOG ? 0u : REG_DIRTY_TNL_FOG));
+    const uint32_t control = hw.built[REG_LIGHT_CTL0], units = hw.wanted[REG_ENABLE0] >> 12 & 7;
+    hw.inUse.groups = ~(!ChipTransforms(context) ? uint32_t(REG_DIRTY_TNL)
+                                                 : (control & LIGHT_CTL0_LIGHTING ? 0u : lighting) |
+                                                       (control & LIGHT_CTL0_FOG ? 0u : REG_DIRTY_TNL_FOG));
+    hw.inUse.texWords = units < 4 ? (1u << 8 * units) - 1 : ~0u;
+    hw.inUse.stageWords = ((1u << hw.stageCount) - 1) * 0x01010101;
 }
 
 // Sends what is due, with the open packet closed. False when there is nothing and the packet goes on.
@@ -358,14 +344,14 @@ static bool SendPendingState(GLContext* context, uint32_t code) {
         ClosePrimitive(context);
         EmitFullHwState(context);
     }
-    const uint32_t dirty = DueGroups(context);
-    const DueTextureWords textures(hw);
-    if (!all && !dirty && !textures && device.openCode == code && !hw.reopenRequest) {
+    const uint32_t dirty = hw.dirty & hw.inUse.groups;
+    const uint32_t units = hw.texDirty & hw.inUse.texWords, stages = hw.stageDirty & hw.inUse.stageWords;
+    if (!all && !(dirty | units | stages) && device.openCode == code && !hw.reopenRequest) {
         device.openState = device.openState ? 2 : 1;
         return false;
     }
     constexpr uint32_t matrices = REG_DIRTY_MATRICES | REG_DIRTY_NORMAL_MATRIX;
-    if (device.openState && dirty && !(dirty & ~matrices) && !textures) {
+    if (device.openState && dirty && !(dirty & ~matrices) && !(units | stages)) {
         device.closeHook(context, true);  // the engine need not run dry for them
     } else if (!all) {
         ClosePrimitive(context);
@@ -374,8 +360,8 @@ static bool SendPendingState(GLContext* context, uint32_t code) {
         EmitChangedHwRegs(context, dirty);
         hw.dirty &= ~dirty;
     }
-    if (textures) {
-        SendTextures(context, textures);
+    if (units | stages) {
+        SendTextures(context, units, stages);
     }
     return true;
 }

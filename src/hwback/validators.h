@@ -39,6 +39,8 @@ void ValidateHwShading(GLContext* context);
 void ValidateHwClipPlanes(GLContext* context);
 // Compares what was built with what was sent, last of all.
 void CommitHwRegisterImages(GLContext* context);
+// Finds what the chip has to be told of now: it gets what it transforms, lights and fogs by only while it does so.
+void FindRegistersInUse(GLContext* context);
 
 // Chooses the emulation for the class of primitives that is drawn.
 void ChooseEmulationTexture(GLContext* context);
