@@ -7,6 +7,7 @@
 #include "device/device.h"
 #include "glcore/glcore.h"
 #include "hwback/hwback.h"
+#include "hwback/validators.h"
 
 constexpr uint32_t RingSize = 0x10000;
 

@@ -101,7 +101,7 @@ static void ValidateFragments(GLContext* context) {
     }
 }
 
-void ValidateHwPlacement(GLContext* context) {
+static void ValidatePlacement(GLContext* context) {
     const uint32_t dirty = context->validation.dirtyGroups;
     if (dirty & DIRTY_VIEWPORT) {
         context->hw.dirty |= REG_DIRTY_VIEWPORT;
@@ -112,6 +112,12 @@ void ValidateHwPlacement(GLContext* context) {
     if (dirty & DIRTY_POLYGON_OFFSET) {
         ValidateHwPolygonOffset(context);
     }
+}
+
+// Whether the driver works on any vertices: it may also make texture coordinates for the chip.
+static bool DriverWorksOnVertices(const GLContext* context) {
+    const HwState& hw = context->hw;
+    return hw.swPathsActive || hw.vertexStageOn || hw.emulation == Emulation::DepthComparison;
 }
 
 // Each part runs when one of its groups of state changed, and may mark groups for the parts behind it.
@@ -143,7 +149,7 @@ void ValidateHwState(GLContext* context) {
             context->procs.pickBitmap(context);
         }
         if (Changed(context, DIRTY_VIEWPORT | DIRTY_SCISSOR | DIRTY_POLYGON_OFFSET)) {
-            ValidateHwPlacement(context);
+            ValidatePlacement(context);
         }
         ValidateVertices(context);
         ValidateFragments(context);

@@ -23,6 +23,8 @@ void EmitDirtyHwState(GLContext* context, uint32_t code);
 void EmitFragmentHwState(GLContext* context, uint32_t ownGroups);
 // Sends every register.
 void EmitFullHwState(GLContext* context);
+// Points the chip at a front buffer that is drawn to; where it lies is only known while it is locked.
+void FollowFrontBuffer(GLContext* context);
 
 // ---- Packed colours, 0xAARRGGBB ------------------------------------------------------------------------------------
 
@@ -100,26 +102,7 @@ inline bool DriverTransforms(const GLContext* context, PrimClass primClass) {
     return context->hw.softwareTnl || FallsBack(context, primClass);
 }
 
-// Whether it works on any vertices at all: it may also make texture coordinates for the chip.
-inline bool DriverWorksOnVertices(const GLContext* context) {
-    const HwState& hw = context->hw;
-    return hw.swPathsActive || hw.vertexStageOn || hw.emulation == Emulation::DepthComparison;
-}
-
 // ---- Emulation textures --------------------------------------------------------------------------------------------
 
 // The pattern that an emulation draws with changed.
 void ForgetEmulationImage(GLContext* context, Emulation emulation);
-// The image that the emulation in force needs, written when it isn't there yet; null when there is no memory for it.
-const EmulationImage* FindEmulationImage(GLContext* context);
-
-// ---- Validation ----------------------------------------------------------------------------------------------------
-// Each takes one kind of GL state into the register image.
-
-void ValidateHwCullFace(GLContext* context);
-void ValidateHwLineStipple(GLContext* context);
-void ValidateHwPlacement(GLContext* context);  // viewport, scissor and polygon offset
-// Points the chip at a front buffer that is drawn to; where it lies is only known while it is locked.
-void FollowFrontBuffer(GLContext* context);
-// Lets the engine draw only inside the context's clip box.
-void ClipToClipBox(GLContext* context);

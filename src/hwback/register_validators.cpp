@@ -146,7 +146,7 @@ void ValidateHwAlphaTest(GLContext* context) {
     }
 }
 
-// ---- Polygons ------------------------------------------------------------------------------------------------------
+// ---- Polygons and lines --------------------------------------------------------------------------------------------
 
 void ValidateHwCullFace(GLContext* context) {
     HwState& hw = context->hw;
@@ -170,6 +170,59 @@ void ValidateHwCullFace(GLContext* context) {
 
 void ValidateHwPolygonOffset(GLContext* context) {
     context->hw.dirty |= ChipFamily == 2048 ? REG_DIRTY_POLY_OFFSET : REG_DIRTY_VIEWPORT;
+}
+
+void ValidateHwLineStipple(GLContext* context) {
+    HwState& hw = context->hw;
+    const LineState& line = context->state.line;
+    const bool on = context->state.enable.bits & EnableLineStipple && ChipStipplesLines(context);
+    SetBits(hw.built[REG_ENABLE1], ENABLE1_LINE_STIPPLE, on);
+    const uint32_t word = 0x8000 | (on ? uint32_t(line.stipplePattern) << 16 | uint32_t(line.stippleRepeat - 1) : 0);
+    SetRegister(context, REG_LINE_STIPPLE, word, REG_DIRTY_STEREO);  // of the same group
+}
+
+// ---- Clip rectangle ------------------------------------------------------------------------------------------------
+
+// An empty one lets nothing through.
+void SetHwClipRect(GLContext* context, int x0, int y0, int x1, int y1) {
+    HwState& hw = context->hw;
+    if (context->device.fsaaOn) {
+        const Magnification by = ImageMagnification(context);
+        x0 *= by.x;
+        x1 *= by.x;
+        y0 *= by.y;
+        y1 *= by.y;
+        x0 -= x0 != 0;
+        y0 -= y0 != 0;
+    } else if (Interleaved()) {
+        y1 /= 2;
+    }
+    if (x1 <= x0 || y1 <= y0) {  // nothing passes: the first column lies behind the last one
+        x0 = y0 = 1;
+        x1 = y1 = 1;
+    }
+    const int offset = int(hw.vertexXOffset);
+    x0 += offset;
+    x1 += offset;
+    const uint32_t xWord = uint32_t(x0) << 13 | uint32_t(offset) << 28 | uint32_t(x1 - 1);
+    const uint32_t yWord = uint32_t(y0) << 13 | uint32_t(y1 - 1);
+    if (xWord == hw.wanted[REG_CLIP_X] && yWord == hw.wanted[REG_CLIP_Y]) {
+        return;
+    }
+    hw.wanted[REG_CLIP_X] = xWord;
+    hw.wanted[REG_CLIP_Y] = yWord;
+    const int edges[] = {y0, y1 - 1, x0, x1 - 1};
+    for (uint32_t i = 0; i < 4; ++i) {
+        hw.wanted[REG_CLIP_FLOAT + i * 4] = FloatBits(float(edges[i]));
+    }
+    hw.dirty |= REG_DIRTY_CLIP;
+}
+
+void ClipToClipBox(GLContext* context) {
+    const WindowTransform& window = context->window;
+    const auto& box = window.clipBox;
+    SetHwClipRect(context, box.x0 - window.originX, box.y0 - window.originY, box.x1 - window.originX,
+                  box.y1 - window.originY);
 }
 
 // ---- Last of all ---------------------------------------------------------------------------------------------------

@@ -23,12 +23,6 @@ static bool ChipTransforms(const GLContext* context) {
 
 // ---- Buffers -------------------------------------------------------------------------------------------------------
 
-// For glasses that show every other row to one eye, the two images are interleaved: each is half as high, and its rows
-// are twice as far apart.
-static bool Interleaved() {
-    return Config.stereoMode == 4;
-}
-
 static uint32_t DoublePitch(uint32_t word) {
     return (word & 0xFFFFF000) | (word & 0xFFF) * 2;
 }
@@ -487,57 +481,4 @@ void EmitDirtyHwState(GLContext* context, uint32_t code) {
     if (SendPendingState(context, code)) {
         SetUpPrimitive(context, code);
     }
-}
-
-// ---- Clip rectangle and line stipple -------------------------------------------------------------------------------
-
-// An empty one lets nothing through.
-void SetHwClipRect(GLContext* context, int x0, int y0, int x1, int y1) {
-    HwState& hw = context->hw;
-    if (context->device.fsaaOn) {
-        const Magnification by = ImageMagnification(context);
-        x0 *= by.x;
-        x1 *= by.x;
-        y0 *= by.y;
-        y1 *= by.y;
-        x0 -= x0 != 0;
-        y0 -= y0 != 0;
-    } else if (Interleaved()) {
-        y1 /= 2;
-    }
-    if (x1 <= x0 || y1 <= y0) {  // nothing passes: the first column lies behind the last one
-        x0 = y0 = 1;
-        x1 = y1 = 1;
-    }
-    const int offset = int(hw.vertexXOffset);
-    x0 += offset;
-    x1 += offset;
-    const uint32_t xWord = uint32_t(x0) << 13 | uint32_t(offset) << 28 | uint32_t(x1 - 1);
-    const uint32_t yWord = uint32_t(y0) << 13 | uint32_t(y1 - 1);
-    if (xWord == hw.wanted[REG_CLIP_X] && yWord == hw.wanted[REG_CLIP_Y]) {
-        return;
-    }
-    hw.wanted[REG_CLIP_X] = xWord;
-    hw.wanted[REG_CLIP_Y] = yWord;
-    const int edges[] = {y0, y1 - 1, x0, x1 - 1};
-    for (uint32_t i = 0; i < 4; ++i) {
-        hw.wanted[REG_CLIP_FLOAT + i * 4] = FloatBits(float(edges[i]));
-    }
-    hw.dirty |= REG_DIRTY_CLIP;
-}
-
-void ClipToClipBox(GLContext* context) {
-    const WindowTransform& window = context->window;
-    const auto& box = window.clipBox;
-    SetHwClipRect(context, box.x0 - window.originX, box.y0 - window.originY, box.x1 - window.originX,
-                  box.y1 - window.originY);
-}
-
-void ValidateHwLineStipple(GLContext* context) {
-    HwState& hw = context->hw;
-    const LineState& line = context->state.line;
-    const bool on = context->state.enable.bits & EnableLineStipple && ChipStipplesLines(context);
-    SetBits(hw.built[REG_ENABLE1], ENABLE1_LINE_STIPPLE, on);
-    const uint32_t word = 0x8000 | (on ? uint32_t(line.stipplePattern) << 16 | uint32_t(line.stippleRepeat - 1) : 0);
-    SetRegister(context, REG_LINE_STIPPLE, word, REG_DIRTY_STEREO);  // of the same group
 }

@@ -146,7 +146,7 @@ static constexpr LightBlock LightBlock1024 = {0x80, 8, 0x18, 0x30, 0x3C, 0x48, 0
 static constexpr LightBlock LightBlock2048 = {0x60, 4, 0x0C, 0x18, 0x24, 0x30, 0x3C, 0x40, 0x4C, 0x50, 0x54};
 
 enum class LightKind { Positional, Spot, Directional };
-static LightKind KindOf(const LightParams& light) {
+static LightKind KindOfLight(const LightParams& light) {
     return light.eyePosition[3] == 0    ? LightKind::Directional
            : light.spotCutoff != 180.0f ? LightKind::Spot
                                         : LightKind::Positional;
@@ -171,7 +171,7 @@ static void EmitLight(GLContext* context, uint32_t base, const LightBlock& block
         }
     };
     auto single = [&](uint32_t offset, float value) { WriteRegister(context, base + offset, FloatBits(value)); };
-    const float strength = KindOf(light) == LightKind::Directional ? StrengthInCone(light) : 1;
+    const float strength = KindOfLight(light) == LightKind::Directional ? StrengthInCone(light) : 1;
     auto color = [&](uint32_t offset, const float scaled[4]) {
         float channels[4];
         UnscaleColor(context, channels, scaled);
@@ -182,7 +182,7 @@ static void EmitLight(GLContext* context, uint32_t base, const LightBlock& block
     };
     const float* place = light.eyePosition;
     float direction[3];
-    if (KindOf(light) == LightKind::Directional) {
+    if (KindOfLight(light) == LightKind::Directional) {
         NormalizeVector3(direction, place);
         vector(block.direction, direction);
         vector(0, ChipFamily == 2048 ? direction : place);
@@ -196,7 +196,7 @@ static void EmitLight(GLContext* context, uint32_t base, const LightBlock& block
             WriteRegister(context, base + 0x5C, 0x5F7FFFFF);
         }
     }
-    if (KindOf(light) == LightKind::Spot) {
+    if (KindOfLight(light) == LightKind::Spot) {
         NormalizeVector3(direction, light.spotDirection);
         for (float& component : direction) {
             component = -component;
@@ -237,7 +237,7 @@ static void ValidateLights(GLContext* context) {
     control1 &= 0xFFFF;
     int count = 0;
     for (uint32_t left = lights; left; left &= left - 1, ++count) {
-        const LightKind kind = KindOf(context->state.lighting.lights[std::countr_zero(left)]);
+        const LightKind kind = KindOfLight(context->state.lighting.lights[std::countr_zero(left)]);
         control0 |= 1u << count;
         control1 |= kind == LightKind::Directional ? 0x80000000 >> 2 * count
                     : kind == LightKind::Spot      ? 0x40000000 >> 2 * count

@@ -3,6 +3,7 @@
 #pragma once
 
 #include "context/context.h"
+#include "icd/icd.h"
 
 // Gives a register its word, and marks its group when it had another.
 inline void SetRegister(GLContext* context, uint32_t address, uint32_t value, uint32_t dirtyBit) {
@@ -15,6 +16,12 @@ inline void SetRegister(GLContext* context, uint32_t address, uint32_t value, ui
 // The same with the word that was put together.
 inline void CommitRegister(GLContext* context, uint32_t address, uint32_t dirtyBit) {
     SetRegister(context, address, context->hw.built[address], dirtyBit);
+}
+
+// For glasses that show every other row to one eye, the two images are interleaved: each is half as high, and its rows
+// are twice as far apart.
+inline bool Interleaved() {
+    return Config.stereoMode == 4;
 }
 
 // Textures: whether the chip can sample and combine those in use, and its texture memory has them all now.
@@ -34,6 +41,8 @@ void ValidateHwDepthState(GLContext* context);
 void ValidateHwBlendState(GLContext* context);
 void ValidateHwAlphaTest(GLContext* context);
 void ValidateHwFog(GLContext* context);
+void ValidateHwCullFace(GLContext* context);
+void ValidateHwLineStipple(GLContext* context);
 void ValidateHwPolygonOffset(GLContext* context);
 void ValidateHwShading(GLContext* context);
 void ValidateHwClipPlanes(GLContext* context);
@@ -42,6 +51,8 @@ void CommitHwRegisterImages(GLContext* context);
 // Finds what the chip has to be told of now: it gets what it transforms, lights and fogs by only while it does so.
 void FindRegistersInUse(GLContext* context);
 
+// The image that the emulation in force needs, written when it isn't there yet; null when there is no memory for it.
+const EmulationImage* FindEmulationImage(GLContext* context);
 // Chooses the emulation for the class of primitives that is drawn.
 void ChooseEmulationTexture(GLContext* context);
 // The newer chips do it themselves where each line begins the pattern anew.
@@ -61,6 +72,7 @@ void UpdateDirectVertexBar(GLContext* context);
 
 // Lets the engine draw only inside a rectangle of the window, half open.
 void SetHwClipRect(GLContext* context, int x0, int y0, int x1, int y1);
+void ClipToClipBox(GLContext* context);  // the context's own
 
 // What draws primitives whose vertices the driver has transformed, and the kind that the chip gets.
 PointProc ChooseWindowPoint(GLContext* context);
