@@ -1,4 +1,6 @@
 // The register writes that precede a primitive: everything, what changed, or nothing when the open packet can go on.
+#include <algorithm>
+
 #include "device/device.h"
 #include "hwback/hwback.h"
 #include "hwback/tnl_registers.h"
@@ -12,8 +14,9 @@ static void Send(GLContext* context, uint32_t address) {
 }
 
 static void SendRange(GLContext* context, uint32_t first, int count) {
-    for (int i = 0; i < count; ++i) {
-        Send(context, first + uint32_t(i) * 4);
+    for (; count > 0; first += 16, count -= 4) {
+        const auto* words = reinterpret_cast<const __m128i*>(&context->hw.wanted[first]);
+        WriteRegisters(context, first, _mm_loadu_si128(words), std::min(count, 4));
     }
 }
 

@@ -68,20 +68,29 @@ static int CountLevels(const TextureObject* object) {
 
 // Levels, or the faces of a cube; answers the bits of those in AGP memory.
 static uint32_t SetImages(GLContext* context, int unit, const TextureObject* object, int count) {
-    uint32_t pitches[MaxTextureLevels / 2] = {}, inAgp = 0;
+    // The unit's words from the first address on; what isn't in use stays.
+    struct {
+        uint32_t addresses[MaxTextureLevels];
+        uint16_t pitches[MaxTextureLevels];  // the upper half of a word is the first one
+    } images;
+    static_assert(TEX_PITCH - TEX_ADDRESS == sizeof images.addresses);
+    void* wanted = &context->hw.wanted[REG_TEX_UNIT + uint32_t(unit) * TexUnitBlock + TEX_ADDRESS];
+    memcpy(&images, wanted, sizeof images);
+    uint32_t inAgp = 0;
     for (int i = 0; i < count; ++i) {
         const int face = object->dimension == 6 ? i : 0, level = object->params.baseLevel + i - face;
         const TexelPlacement& place = object->faces[face][level].placement;
-        SetUnitWord(context, unit, TEX_ADDRESS + uint32_t(i) * 4, place.chipAddress, TEX_DIRTY_IMAGES);
-        pitches[i / 2] |= EncodeTexturePitch(place.pitch) << (i & 1 ? 0 : 16);
+        images.addresses[i] = place.chipAddress;
+        images.pitches[i ^ 1] = place.chipPitch;
         inAgp |= place.inAgp ? TEX_AGP_LEVEL << i : 0u;
     }
     if (object->dimension == 3) {
-        pitches[0] |= EncodeTexturePitch(BaseLevel(object).placement.slicePitch);
-        SetUnitWord(context, unit, TEX_WRAP_R, WrapRCode(object->params.wrapR), TEX_DIRTY_IMAGES);
+        images.pitches[0] = BaseLevel(object).placement.chipSlicePitch;
+        images.addresses[(TEX_WRAP_R - TEX_ADDRESS) / 4] = WrapRCode(object->params.wrapR);
     }
-    for (int i = 0; i < (count + 1) / 2; ++i) {
-        SetUnitWord(context, unit, TEX_PITCH + uint32_t(i) * 4, pitches[i], TEX_DIRTY_IMAGES);
+    if (memcmp(wanted, &images, sizeof images) != 0) {
+        memcpy(wanted, &images, sizeof images);
+        context->hw.texDirty |= TEX_DIRTY_IMAGES << 8 * unit;
     }
     return inAgp;
 }

@@ -26,7 +26,8 @@ struct TexelBytes {
 struct TexelPlacement {
     uint8_t* texels;  // the processor's address, good until the surfaces are lost or given up
     uint32_t pitch, slicePitch;
-    uint32_t chipAddress;  // a byte offset in video memory, or an address of AGP memory
+    uint16_t chipPitch, chipSlicePitch;  // as texture units take them
+    uint32_t chipAddress;                // a byte offset in video memory, or an address of AGP memory
     bool inAgp;
 };
 

@@ -118,6 +118,8 @@ static bool PlaceLevel(GLContext* context, const TextureObject* object, TextureL
         place.slicePitch = place.pitch * uint32_t(level->height / rows);
         place.pitch /= uint32_t(rows);
     }
+    place.chipPitch = uint16_t(EncodeTexturePitch(place.pitch));
+    place.chipSlicePitch = uint16_t(EncodeTexturePitch(place.slicePitch));
     place.inAgp = locked.ddsCaps.dwCaps & DDSCAPS_NONLOCALVIDMEM;
     place.chipAddress =
         place.inAgp ? GetAgpPhysicalAddress(context, place.texels) : VideoMemoryOffset(context, place.texels);
