@@ -2,9 +2,9 @@
 
 #include <algorithm>
 
+#include "geometry/geometry.h"
 #include "geometry/primitives.h"
 #include "glcore/glcore.h"
-#include "hwback/vertex_stage.h"
 
 static void Point(GLContext* context, Vertex* a) {
     context->geometry.procs.point(context, a);
@@ -112,15 +112,25 @@ void RenderQuadStripAsTrisFlat(GLContext* context, Vertex* a, Vertex* b, Vertex*
 // ---- Runs ----------------------------------------------------------------------------------------------------------
 // A trailing primitive that lacks vertices isn't drawn.
 
-static void OpenRun(GLContext* context, uint32_t code, Vertex* v, int count) {
-    context->device.beginObjectPrim(context, code);
-    if (context->hw.vertexStageOn || context->hw.emulation == Emulation::DepthComparison) {
-        TransformHwVertices(context, v, count);
+// Computes texture coordinates that the driver makes although the chip transforms.
+static void MakeTexCoords(GLContext* context, Vertex* vertices, int count) {
+    for (Vertex* vertex = vertices; vertex < vertices + count; ++vertex) {
+        if (vertex->flags & VertexTexCoords) {  // kept from the batch before
+            continue;
+        }
+        float normal[3];  // goes to the chip as it is
+        memcpy(normal, vertex->normal, sizeof normal);
+        FinishVertex3(context, vertex, context->hw.vertexStageNeeds);
+        memcpy(vertex->normal, normal, sizeof normal);
+        vertex->flags &= ~uint32_t(VertexEyeNormal);
     }
 }
 
 static void OpenRun(GLContext* context, PrimClass primClass, Vertex* v, int count) {
-    OpenRun(context, context->hw.primCodes[primClass], v, count);
+    context->device.beginObjectPrim(context, context->hw.primCodes[primClass]);
+    if (context->hw.vertexStageOn || context->hw.emulation == Emulation::DepthComparison) {
+        MakeTexCoords(context, v, count);
+    }
 }
 
 namespace {
