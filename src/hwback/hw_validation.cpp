@@ -43,7 +43,8 @@ static void ValidateChoices(GLContext* context) {
         ChooseEmulationTexture(context);
     }
     // The part of the window that can be seen may have changed too.
-    if (Changed(context, DIRTY_FOG | DIRTY_POLYGON_OFFSET | ShapeGroups) || HasMode(context, RMF_FRONT_BUFFER)) {
+    if (Changed(context, DIRTY_FOG | DIRTY_LIGHTING | DIRTY_POLYGON_OFFSET | ShapeGroups) ||
+        HasMode(context, RMF_FRONT_BUFFER)) {
         ChooseTransform(context);
     }
     DeriveRasterModes(context);

@@ -50,7 +50,6 @@ static bool IsCulled(const GLContext* context, std::initializer_list<Vertex*> co
 // A flat face has the colour of one vertex; its corners get that for as long as they are drawn by themselves.
 static Vertex InColorOf(const Vertex* provoking, const Vertex* corner) {
     Vertex result = *corner;
-    memcpy(result.normal, provoking->normal, sizeof result.normal);
     result.packedColor = provoking->packedColor;
     result.packedSecondary = provoking->packedSecondary;
     return result;

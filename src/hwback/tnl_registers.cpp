@@ -264,9 +264,7 @@ static constexpr ColorMaterialRow ColorMaterialRows[] = {
 static void ValidateColorMaterial(GLContext* context) {
     RegisterImage& image = context->hw.built;
     const LightingState& lighting = context->state.lighting;
-    // With two sides the chip can't tell them apart: the colour counts for both.
-    const bool on = context->state.enable.bits & EnableColorMaterial &&
-                    (lighting.model.twoSide || lighting.colorMaterialFace != GL_BACK);
+    const bool on = context->state.enable.bits & EnableColorMaterial && lighting.colorMaterialFace != GL_BACK;
     uint32_t& control = image[REG_LIGHT_CTL0];
     uint32_t code = 0x2AA;
     control |= 0xAAA00000;

@@ -77,13 +77,23 @@ static bool FrontBufferNeedsDriver(GLContext* context) {
            visible->top != box.y0 - y || visible->right != box.x1 - x || visible->bottom != box.y1 - y;
 }
 
+// The chip lights a primitive with one material, whose colour follows the vertices on both sides or on none.
+static bool MaterialsNeedDriver(const GLContext* context) {
+    const LightingState& lighting = context->state.lighting;
+    const uint32_t enables = context->state.enable.bits;
+    const bool oneSideFollows =
+        enables & EnableColorMaterial && lighting.model.twoSide && lighting.colorMaterialFace != GL_FRONT_AND_BACK;
+    return enables & EnableLighting && (context->hw.materialsInside || oneSideFollows);
+}
+
 // The chip gets outlines and corners as lines and points: it doesn't know their face.
 static bool UnfilledFacesNeedDriver(const GLContext* context) {
     const PolygonState& polygon = context->state.polygon;
     const uint32_t enables = context->state.enable.bits;
-    const bool hasBackColors = enables & EnableLighting && context->state.lighting.model.twoSide;
+    const LightingState& lighting = context->state.lighting;
+    const bool litAsOne = enables & EnableLighting && (lighting.model.twoSide || lighting.shadeModel == GL_FLAT);
     const bool hasSlope = polygon.offsetFactor != 0 && enables & (EnablePolygonOffsetPoint | EnablePolygonOffsetLine);
-    return polygon.frontMode != GL_FILL && (context->hw.edgesHidden || hasBackColors || hasSlope);
+    return polygon.frontMode != GL_FILL && (context->hw.edgesHidden || litAsOne || hasSlope);
 }
 
 // The older family moves all depths evenly.
@@ -101,9 +111,8 @@ bool NeedSoftwareTnl(GLContext* context) {
     const bool testSuite = context->applicationId == AppConformTest && (enable.map1 || enable.map2);
     const bool largePrimitives = state.line.integerWidth != 1 || (ChipFamily < 2048 && HasLargePoints(context));
     const bool inParts = FrontBufferNeedsDriver(context);
-    const bool litByVertex = context->hw.materialsInside && enable.bits & EnableLighting;
-    return Chosen.disableTnL || litByVertex || UnfilledFacesNeedDriver(context) || PolygonOffsetNeedsDriver(context) ||
-           TexturesNeedDriver(context) || ClipPlanesNeedDriver(context) ||
+    return Chosen.disableTnL || MaterialsNeedDriver(context) || UnfilledFacesNeedDriver(context) ||
+           PolygonOffsetNeedsDriver(context) || TexturesNeedDriver(context) || ClipPlanesNeedDriver(context) ||
            state.polygon.frontMode != state.polygon.backMode || fourComponentVertices || testSuite ||
            IsPattern(context->hw.emulation) || (ApplicationId == AppAfxWindow && state.line.width > 1) ||
            largePrimitives || enable.bits & EnableVertexProgram || state.fog.coordinateSource == GL_FOG_COORDINATE ||
