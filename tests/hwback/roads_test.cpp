@@ -244,21 +244,7 @@ protected:
         return DrawnPicture();
     }
 
-    // Pixels whose colour the other picture has nowhere near: edges move by a pixel.
-    static int Missing(const Picture& of, const Picture& in) {
-        int count = 0;
-        for (int y = 1; y < of.height - 1; ++y) {
-            for (int x = 1; x < of.width - 1; ++x) {
-                int nearest = 255;
-                for (int i = 0; i < 9; ++i) {
-                    nearest = std::min(nearest, Distance(of.At(x, y), in.At(x + i % 3 - 1, y + i / 3 - 1)));
-                }
-                count += nearest > 16;
-            }
-        }
-        return count;
-    }
-    static int Difference(const Picture& a, const Picture& b) { return Missing(a, b) + Missing(b, a); }
+    static int Difference(const Picture& a, const Picture& b) { return ::Difference(a, b, 0, 0, a.width); }
 };
 FOR_EACH_CHIP(Roads);
 

@@ -242,41 +242,16 @@ void DrawScene(void (*draw)(const Mesh&)) {
 
 // ---- The pictures --------------------------------------------------------------------------------------------------
 
-struct Machine {
-    Chip chip;
-    bool driverTransforms = false, processorDraws = false;
-};
-constexpr Machine Machines[] = {
-    {{"Older", 7, 0x40, false}},
-    {{"OlderBuffer", 7, 0x80, false}},
-    {{"OlderWithoutTransform", 11, 0x40, false}},
-    {{"OlderByDriver", 18, 0x40, false}},
-    {{"Newer", 16, 0x80, true}},
-    {{"NewerBuffer", 16, 0x80, false}},
-    {{"NewerWithoutTransform", 16, 0x80, true}, true},
-    {{"NewerByDriver", 17, 0x80, false}},
-    {{"Processor", 7, 0x40, false}, false, true},
-};
-
 std::vector<Picture> PicturesOf(const Machine& machine) {
-    UseChip(machine.chip);
-    if (machine.driverTransforms) {
-        Sim::SetDriverValue("GL_Disable_TnL", 1);
-    }
     std::vector<Picture> pictures;
     for (const auto& way : Ways) {
-        if (machine.processorDraws) {
-            Sim::Fail("IDirectDraw7::CreateSurface", 2, -1, long(0x80004001));  // the back buffer lies in system memory
-        }
-        TestWindow window({.client = {0, 0, Size, Size}});
+        const MachineInUse machineInUse(machine);
+        const TestWindow window({.client = {0, 0, Size, Size}});
         DrawScene(way.draw);
         Picture picture = {Size, Size, std::vector<uint32_t>(Size * Size)};
         glReadPixels(0, 0, Size, Size, GL_BGRA_EXT, GL_UNSIGNED_BYTE, picture.pixels.data());
         pictures.push_back(picture);
     }
-    Sim::StopFailing("IDirectDraw7::CreateSurface");
-    Sim::RemoveRegistryKey(Sim::DriverKey);
-    Sim::UnloadDriver();
     return pictures;
 }
 

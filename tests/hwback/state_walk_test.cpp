@@ -1,6 +1,6 @@
 // A context that goes from state to state draws the same as a new one that gets the last state at once. What is sent
 // only when it changed, and what other windows leave in the chip, shows here.
-#include <algorithm>
+#include <cmath>
 #include <random>
 
 #include "support/chips.h"
@@ -48,15 +48,16 @@ template <class Body> void OnUnit(int unit, Body body) {
     activate(GL_TEXTURE0);
 }
 
-// Images of different sizes and formats under the names from 1 on.
-void MakeTextures() {
+// Images of different sizes and formats under the names from 1 on; texel(x, y) for places from 0 to 1.
+template <class Texel> void MakeTextures(Texel texel) {
     constexpr GLint formats[] = {GL_RGBA8, GL_RGB8, GL_ALPHA8, GL_INTENSITY8};
-    std::mt19937 random(7);
     for (GLuint i = 0; i < 4; ++i) {
         glBindTexture(GL_TEXTURE_2D, i + 1);
         for (int level = 0, size = 4 << i; size; ++level, size /= 2) {
-            std::vector<uint32_t> texels(size_t(size * size));
-            std::generate(texels.begin(), texels.end(), random);
+            std::vector<uint32_t> texels;
+            for (int j = 0; j < size * size; ++j) {
+                texels.push_back(texel((float(j % size) + 0.5f) / float(size), (float(j / size) + 0.5f) / float(size)));
+            }
             glTexImage2D(GL_TEXTURE_2D, level, formats[i], size, size, 0, GL_RGBA, GL_UNSIGNED_BYTE, texels.data());
         }
     }
@@ -88,7 +89,8 @@ void LoadProgram() {
 
 struct Window : TestWindow {
     explicit Window(const WindowOptions& options = {.client = {0, 0, 64, 64}}) : TestWindow(options) {
-        MakeTextures();
+        std::mt19937 random(7);
+        MakeTextures([&](float, float) { return uint32_t(random()); });
         LoadProgram();
     }
 };
@@ -339,6 +341,75 @@ TEST_P(StateWalk, TakesUpEachChangeByItself) {
         ASSERT_TRUE(DrawStepwise(seed, false) == DrawStepwise(seed, true)) << "seed " << seed;
     }
 }
+
+// Each step changes a setting and draws into a cell of its own: a difference tells its step.
+constexpr int Cells = 8, CellSize = 32;
+
+void DrawCell(int cell, unsigned seed) {
+    const int x = cell % Cells * CellSize, y = cell / Cells * CellSize;
+    glViewport(x, y, CellSize, CellSize);
+    glScissor(x, y, CellSize - 8, CellSize);
+    glDisable(GL_POINT_SMOOTH);    // each chip softens edges in its own way
+    glDisable(GL_COLOR_LOGIC_OP);  // makes much of how a colour is rounded
+    std::vector<Corner> corners(12);
+    for (int i = 0; i < 12; ++i) {
+        const float angle = 0.5236f * float(i), cosine = std::cos(angle), sine = std::sin(angle);
+        corners[size_t(i)] = {{0.5f + 0.4f * cosine, 0.5f + 0.4f * sine, 0.4f, 0.7f},
+                              {cosine, sine, 2},
+                              {0.5f + 0.4f * cosine, 0.5f + 0.4f * sine},
+                              {0.8f * cosine, 0.8f * sine, 0.2f * cosine}};
+    }
+    constexpr GLenum modes[] = {GL_POLYGON, GL_TRIANGLES, GL_TRIANGLE_FAN, GL_LINE_LOOP, GL_POINTS, GL_QUADS};
+    (seed & 1 ? DrawByVertex : DrawByArrays)(modes[seed / 2 % std::size(modes)], corners);
+    glColor4f(0.9f, 0.6f, 0.3f, 0.8f);
+    glNormal3f(0, 0, 1);
+    glTexCoord2f(0.3f, 0.6f);
+}
+
+Picture DrawCells(const Machine& machine, unsigned seed) {
+    const MachineInUse machineInUse(machine);
+    const TestWindow window({.client = {0, 0, Cells * CellSize, Cells * CellSize}});
+    LoadProgram();
+    MakeTextures([](float x, float y) {
+        const float wave = std::sin(6.2832f * x) * std::cos(6.2832f * y);
+        return 0x01010101u * uint32_t(150 + 90 * wave);
+    });
+    std::mt19937 random(seed);
+    glDisable(GL_DITHER);
+    SetProjection(1);
+    SetModelView(0);
+    glClearColor(0.3f, 0.3f, 0.4f, 1);
+    glClear(GL_COLOR_BUFFER_BIT | GL_DEPTH_BUFFER_BIT | GL_STENCIL_BUFFER_BIT);
+    for (int cell = 0; cell < Cells * Cells; ++cell) {
+        for (unsigned changes = 1 + random() % 3; changes; --changes) {
+            const Setting& setting =
+                random() % 4 ? Settings[random() % std::size(Settings)] : Tracing[random() % std::size(Tracing)];
+            setting.set(int(random() % unsigned(setting.count)));
+        }
+        DrawCell(cell, random());
+    }
+    Picture picture = {Cells * CellSize, Cells * CellSize, std::vector<uint32_t>(Cells * Cells * CellSize * CellSize)};
+    for (int row = 0; row < picture.height; ++row) {
+        uint32_t* pixels = &picture.pixels[size_t(row * picture.width)];
+        glReadPixels(0, picture.height - 1 - row, picture.width, 1, GL_BGRA_EXT, GL_UNSIGNED_BYTE, pixels);
+    }
+    return picture;
+}
+
+class StateWalks : public testing::TestWithParam<Machine> {};
+
+TEST_P(StateWalks, LookTheSameOnEveryMachine) {
+    for (unsigned seed = 0; seed < 40; ++seed) {
+        const Picture expected = DrawCells(Machines[0], seed), picture = DrawCells(GetParam(), seed);
+        for (int cell = 0; cell < Cells * Cells; ++cell) {
+            EXPECT_LT(Difference(expected, picture, cell % Cells * CellSize, cell / Cells * CellSize, CellSize), 30)
+                << "seed " << seed << ", cell " << cell;
+        }
+    }
+}
+
+INSTANTIATE_TEST_SUITE_P(, StateWalks, testing::ValuesIn(Machines),
+                         [](const auto& info) { return std::string(info.param.chip.name); });
 
 TEST_P(StateWalk, EndsInThePictureOfItsLastState) {
     for (int walk = 0; walk < 25; ++walk) {

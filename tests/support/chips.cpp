@@ -10,6 +10,22 @@ void UseChip(const Chip& chip) {
     }
 }
 
+MachineInUse::MachineInUse(const Machine& machine) {
+    UseChip(machine.chip);
+    if (machine.driverTransforms) {
+        Sim::SetDriverValue("GL_Disable_TnL", 1);
+    }
+    if (machine.processorDraws) {
+        Sim::Fail("IDirectDraw7::CreateSurface", 2, -1, long(0x80004001));  // the back buffer lies in system memory
+    }
+}
+
+MachineInUse::~MachineInUse() {
+    Sim::StopFailing("IDirectDraw7::CreateSurface");
+    Sim::RemoveRegistryKey(Sim::DriverKey);
+    Sim::UnloadDriver();
+}
+
 int Picture::Count(uint32_t color) const {
     return int(std::count(pixels.begin(), pixels.end(), color));
 }
@@ -32,4 +48,22 @@ int Distance(uint32_t a, uint32_t b) {
         distance = std::max(distance, std::abs(int(a >> shift & 0xFF) - int(b >> shift & 0xFF)));
     }
     return distance;
+}
+
+static int Missing(const Picture& of, const Picture& in, int left, int low, int size) {
+    int count = 0;
+    for (int y = low + 1; y < low + size - 1; ++y) {
+        for (int x = left + 1; x < left + size - 1; ++x) {
+            int nearest = 255;
+            for (int i = 0; i < 9; ++i) {
+                nearest = std::min(nearest, Distance(of.At(x, y), in.At(x + i % 3 - 1, y + i / 3 - 1)));
+            }
+            count += nearest > 16;
+        }
+    }
+    return count;
+}
+
+int Difference(const Picture& a, const Picture& b, int x, int y, int size) {
+    return Missing(a, b, x, y, size) + Missing(b, a, x, y, size);
 }

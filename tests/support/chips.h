@@ -41,6 +41,28 @@ protected:
 #define FOR_EACH_CHIP(Suite) FOR_CHIPS(, Suite, TransformingChips)
 #define FOR_OTHER_CHIPS(Suite) FOR_CHIPS(Other, Suite, OtherChips)
 
+// All that a program may meet: who transforms, and who draws.
+struct Machine {
+    Chip chip;
+    bool driverTransforms = false, processorDraws = false;
+};
+inline constexpr Machine Machines[] = {
+    {{"Older", 7, 0x40, false}},
+    {{"OlderBuffer", 7, 0x80, false}},
+    {{"OlderWithoutTransform", 11, 0x40, false}},
+    {{"OlderByDriver", 18, 0x40, false}},
+    {{"Newer", 16, 0x80, true}},
+    {{"NewerBuffer", 16, 0x80, false}},
+    {{"NewerWithoutTransform", 16, 0x80, true}, true},
+    {{"NewerByDriver", 17, 0x80, false}},
+    {{"Processor", 7, 0x40, false}, false, true},
+};
+// For one window; the driver must not be loaded before, and isn't afterwards.
+struct MachineInUse {
+    explicit MachineInUse(const Machine& machine);
+    ~MachineInUse();
+};
+
 // What lies in a colour buffer, as 0x00RRGGBB.
 struct Picture {
     int width, height;
@@ -56,3 +78,6 @@ Picture DrawnPicture();
 
 // The largest difference of a channel between two colours.
 int Distance(uint32_t a, uint32_t b);
+// How many pixels of a square differ, where an edge may have moved by a pixel: the other picture has their colour
+// nowhere near.
+int Difference(const Picture& a, const Picture& b, int x, int y, int size);
