@@ -196,34 +196,6 @@ void PickUnitTextures(GLContext* context) {
     }
 }
 
-static TextureFilter FindTextureFilter(GLenum filter) {
-    switch (filter) {
-        case GL_LINEAR: return FilterLinear;
-        case GL_NEAREST_MIPMAP_NEAREST: return FilterNearestMipmapNearest;
-        case GL_LINEAR_MIPMAP_NEAREST: return FilterLinearMipmapNearest;
-        case GL_NEAREST_MIPMAP_LINEAR: return FilterNearestMipmapLinear;
-        case GL_LINEAR_MIPMAP_LINEAR: return FilterLinearMipmapLinear;
-        default: return FilterNearest;
-    }
-}
-
-static void PickSamplers(TextureObject* object) {
-    static constexpr LevelSampler Nearest[] = {SampleNearest1D, SampleNearest2D, SampleNearest3D};
-    static constexpr LevelSampler Linear[] = {SampleLinear1D, SampleLinear2D, SampleLinear3D};
-    const TextureParams& params = object->params;
-    const int axes = object->dimension == 6 ? 2 : object->dimension;  // a cube map's faces are flat
-    object->nearest = Nearest[axes - 1];
-    object->linear = Linear[axes - 1];
-    if (ComparesDepth(object)) {
-        object->nearest = object->linear = SampleCompared;
-    }
-    object->minFilter = FindTextureFilter(params.minFilter);
-    object->magFilter = FindTextureFilter(params.magFilter);
-    object->sample = IsMipmapFilter(params.minFilter)       ? SampleTextureMipmap
-                     : params.minFilter == params.magFilter ? SampleTextureOneFilter
-                                                            : SampleTextureMinMag;
-}
-
 void PickTextureProcs(GLContext* context) {
     RasterProcs& raster = context->raster.procs;
     for (int unit = 0; unit < context->textures.activeCount; ++unit) {
@@ -233,7 +205,6 @@ void PickTextureProcs(GLContext* context) {
             continue;
         }
         const TextureParams& params = object->params;
-        PickSamplers(object);
         const bool nearestLevel =
             params.minFilter == GL_NEAREST_MIPMAP_NEAREST || params.minFilter == GL_NEAREST_MIPMAP_LINEAR;
         object->lodCrossover = params.magFilter == GL_LINEAR && nearestLevel ? 2 : 1;
@@ -243,8 +214,7 @@ void PickTextureProcs(GLContext* context) {
         object->effectiveBaseFormat = TextureBaseFormat(object);
         raster.unitEnv[unit] =
             FindTextureEnvProc(context->state.texture.units[unit].env.mode, object->effectiveBaseFormat);
-        raster.unitSample[unit] = object->sample;
-        raster.unitLodScale[unit] =
-            object->sample == SampleTextureOneFilter ? 0 : std::exp2(2 * TextureLevelBias(context, unit));
+        raster.unitSample[unit] = SampleTexture;
+        raster.unitLodScale[unit] = std::exp2(2 * TextureLevelBias(context, unit));
     }
 }

@@ -12,7 +12,7 @@
 void ShadeRasterFragment(GLContext* context, Fragment* fragment) {
     const Vertex& raster = context->state.rasterVertex;
     if (context->textures.activeCount > 0) {
-        TextureFragment(context, fragment->color, raster.texCoord, nullptr);
+        TextureFragments(context, &fragment->color, 1, raster.texCoord, nullptr);
     }
     if (context->state.enable.bits & EnableFog) {
         context->raster.procs.applyFog(context, fragment, raster.eye[2]);

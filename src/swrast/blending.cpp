@@ -14,10 +14,6 @@ struct BlendInputs {
           constant(QuadOf(context->state.colorBuffer.blendColor) * QuadOf(context->colorScales.inverse)) {}
 };
 
-static Quad Alpha(Quad color) {
-    return Quad{color[3], color[3], color[3], color[3]};
-}
-
 // ---- Factors -------------------------------------------------------------------------------------------------------
 
 template <GLenum Factor> static Quad FactorOf(const BlendInputs& inputs, Quad source, Quad destination) {

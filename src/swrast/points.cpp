@@ -16,10 +16,10 @@ float FindPointSize(const GLContext* context, const Vertex* vertex, float common
     return std::min(std::max(point.sizeMin, size), point.sizeMax);
 }
 
-static void ColorPoint(GLContext* context, const Vertex* vertex, float out[4]) {
+static void ColorPoint(GLContext* context, const Vertex* vertex, float (&out)[4]) {
     BufferColor(context, vertex->colors, out);
     if (HasMode(context, RMF_TEXTURE)) {
-        TextureFragment(context, out, vertex->texCoord, nullptr);
+        TextureFragments(context, &out, 1, vertex->texCoord, nullptr);
         float secondary[3];
         SecondaryColor(context, vertex->colors, secondary);
         AddSecondary(context, secondary, out);

@@ -24,6 +24,10 @@ inline const Quad& QuadAt(const SpanValues& values, int i) {
     return reinterpret_cast<const Quad*>(&values)[i];
 }
 
+inline Quad Alpha(Quad color) {
+    return Quad{color[3], color[3], color[3], color[3]};
+}
+
 // Fixed-point depth may wrap: the slopes of a sliver know no bounds.
 inline int64_t AddFixed(int64_t a, int64_t b) {
     return int64_t(uint64_t(a) + uint64_t(b));

@@ -115,7 +115,7 @@ bool SmoothFiller::DrawFringe(int x, int y) {
     Fragment fragment = {.x = x, .y = y, .z = ClampDepth(span.z)};
     std::copy_n(span.start.color, 4, fragment.color);
     if (HasMode(context, RMF_TEXTURE)) {
-        TextureFragment(context, fragment.color, span.start.texCoord, &span);
+        TextureFragments(context, &fragment.color, 1, span.start.texCoord, &span);
         AddSecondary(context, span.start.secondary, fragment.color);
     }
     if (FindFogMethod(context) >= FogMethod::Factors) {

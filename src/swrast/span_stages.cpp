@@ -1,4 +1,5 @@
 // The stages of spans that need no buffer but the colour column and the mask.
+#include "glcore/glcore.h"
 #include "swrast/corners.h"
 #include "swrast/runs.h"
 #include "swrast/swrast.h"
@@ -53,15 +54,21 @@ const StagePair ShadeSpanSmooth = {Shade<true>, Shade<true>};
 const StagePair ShadeSpanFlat = {Shade<false>, Shade<false>};
 
 template <bool Masked> static bool Texture(GLContext* context) {
+    static_assert(MaxTextureRun == 32);  // a word of the mask
     SpanState& span = context->raster.span;
     SpanValues at = span.start;
-    for (int i = 0; i < span.length; ++i) {
-        if (!Masked || IsLive(span, i)) {
-            TextureFragment(context, span.fragmentColors[i], at.texCoord, &span);
-            AddSecondary(context, at.secondary, span.fragmentColors[i]);
+    for (int first = 0; first < span.length; first += MaxTextureRun) {
+        const int count = std::min(MaxTextureRun, span.length - first);
+        float(*colors)[4] = span.fragmentColors + first;
+        if (!Masked || span.maskWords[first / 32]) {
+            TextureFragments(context, colors, count, at.texCoord, &span);
         }
-        for (int quad = FogQuad; quad < SpanQuadCount; ++quad) {
-            QuadAt(at, quad) += QuadAt(span.step, quad);
+        for (int i = 0; i < count && HasMode(context, RMF_COLOR_SUM); ++i) {
+            AddSecondary(context, at.secondary, colors[i]);
+            QuadAt(at, SecondaryQuad) += QuadAt(span.step, SecondaryQuad);
+        }
+        for (int unit = 0; unit < context->textures.activeCount; ++unit) {
+            QuadAt(at, TexCoordQuad + unit) += float(count) * QuadAt(span.step, TexCoordQuad + unit);
         }
     }
     return false;

@@ -140,15 +140,12 @@ constexpr int MaxBlendRun = 64;
 using BlendProc = void (*)(const GLContext*, const float (*source)[4], const float (*destination)[4], float (*out)[4],
                            int count);
 
-// What the environment of a texture unit works with; all colours from 0 to 1.
-struct TextureBlend {
-    float color[4];  // of the fragment so far
-    float primary[4], constant[4];
-    float texels[MaxTextureUnits][4];
-    const float* texel;  // of this unit
-    GLenum baseFormat;
-    const TextureEnvState* env;
-};
+// Finds the texels of a unit for some fragments in a row, from 0 to 255 each. They have the coordinates of the first
+// and the steps of the span; null for one that stands alone.
+constexpr int MaxTextureRun = 32;
+using TextureSampler = void (*)(GLContext*, int unit, const float coords[4], const SpanState* span, int count,
+                                float (*texels)[4]);
+struct TextureBlend;
 using TextureEnvProc = void (*)(TextureBlend&);
 
 // The procedures that the current state needs for fragments.
@@ -167,7 +164,7 @@ struct RasterProcs {
 
     TextureSampler unitSample[MaxTextureUnits];
     TextureEnvProc unitEnv[MaxTextureUnits];
-    float unitLodScale[MaxTextureUnits];  // the bias of its levels, as a squared factor; 0: it has one filter
+    float unitLodScale[MaxTextureUnits];  // the bias of its levels, as a squared factor
 };
 
 // The alpha test for each of 256 levels.

@@ -85,43 +85,17 @@ void BlendBufferFog(const GLContext*, float color[4], float factor);
 void FogBufferColor(const GLContext*, float color[4], float value);
 void ApplyFog(GLContext*, Fragment*, float eyeDistance);
 
-void SampleTextureOneFilter(const TextureObject*, TexelBytes*, float s, float t, float r, float rho2);
-void SampleTextureMinMag(const TextureObject*, TexelBytes*, float s, float t, float r, float rho2);
-void SampleTextureMipmap(const TextureObject*, TexelBytes*, float s, float t, float r, float rho2);
+void SampleTexture(GLContext*, int unit, const float coords[4], const SpanState*, int count, float (*texels)[4]);
 
-// The procedure that reads a texel of a level as four bytes, by the number of the level's layout.
+// What reads a level of a layout, by its number.
 using TexelFetch = decltype(TextureLevel::fetch);
 TexelFetch FindTexelFetch(int format);
-// White where a depth texture's comparison of r holds, else black.
-void CompareTexel(const TextureLevel*, const TextureObject*, int row, int column, float r, TexelBytes* texel);
-
-#define LEVEL_SAMPLER(Name) \
-    void Name(const TextureObject*, const TextureLevel*, float s, float t, float r, TexelBytes*);
-LEVEL_SAMPLER(SampleNearest1D)
-LEVEL_SAMPLER(SampleNearest2D)
-LEVEL_SAMPLER(SampleNearest3D)
-LEVEL_SAMPLER(SampleLinear1D)
-LEVEL_SAMPLER(SampleLinear2D)
-LEVEL_SAMPLER(SampleLinear3D)
-LEVEL_SAMPLER(SampleCompared)
-#undef LEVEL_SAMPLER
-
-#define TEXTURE_FILTER(Name) void Name(const TextureObject*, TexelBytes*, float lambda, float s, float t, float r);
-TEXTURE_FILTER(FilterNearest)
-TEXTURE_FILTER(FilterLinear)
-TEXTURE_FILTER(FilterNearestMipmapNearest)
-TEXTURE_FILTER(FilterLinearMipmapNearest)
-TEXTURE_FILTER(FilterNearestMipmapLinear)
-TEXTURE_FILTER(FilterLinearMipmapLinear)
-#undef TEXTURE_FILTER
 
 // The environment procedure for a mode and a base format of the texture; never null.
 TextureEnvProc FindTextureEnvProc(GLenum mode, GLenum baseFormat);
 
-// The span tells how coordinates change around the fragment; null for one that stands alone.
-void TextureFragment(GLContext*, float color[4], const float (*coords)[4], const SpanState* span);
-// The squared number of texels that lie between a pixel with such coordinates and the next one, by their steps.
-float FindTexelStep(const TextureObject* object, const float coords[4], const float step[4]);
+// Gives up to MaxTextureRun fragments the colours that all textures make of their own, as TextureSampler finds texels.
+void TextureFragments(GLContext*, float (*colors)[4], int count, const float (*coords)[4], const SpanState* span);
 
 void PickFragmentStoreProcs(GLContext*);
 void PickBlendProcs(GLContext*);

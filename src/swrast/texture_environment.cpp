@@ -1,15 +1,38 @@
 // How the texels of each unit change a fragment's colour.
+#include <xmmintrin.h>
+
 #include <algorithm>
-#include <cmath>
 
 #include "glcore/glcore.h"
+#include "swrast/runs.h"
 #include "swrast/swrast.h"
 #include "texture/texture.h"
 
+// What the environment of a texture unit works with: a run of fragments. All colours go from 0 to 1.
+struct TextureBlend {
+    int count, units;
+    Quad colors[MaxTextureRun];     // so far
+    Quad primaries[MaxTextureRun];  // before all textures
+    Quad texels[MaxTextureUnits][MaxTextureRun];
+    // Of the unit at work:
+    int unit;
+    GLenum baseFormat;
+    const TextureEnvState* env;
+    Quad constant;
+};
+
 namespace {
 
+Quad ClampToUnit(Quad color) {
+    return _mm_min_ps(_mm_max_ps(color, Quad{}), Quad{1, 1, 1, 1});
+}
+Quad WithAlpha(Quad color, float alpha) {
+    color[3] = alpha;
+    return color;
+}
+
 // ---- The simple modes ----------------------------------------------------------------------------------------------
-// Colours go from 0 to 1 here. A texture without alpha leaves the fragment's alone, one with nothing else its colour.
+// A texture without alpha leaves the fragment's alone, one with nothing else its colour.
 
 enum Parts { PartColor = 1, PartAlpha = 2 };
 
@@ -19,81 +42,65 @@ constexpr int PartsOf(GLenum baseFormat) {
                                                                 : PartColor | PartAlpha;
 }
 
-void Replace(TextureBlend& blend) {
-    std::copy_n(blend.texel, 4, blend.color);
+Quad Replace(const TextureBlend&, Quad, Quad texel) {
+    return texel;
 }
-void Modulate(TextureBlend& blend) {
-    for (int c = 0; c < 4; ++c) {
-        blend.color[c] *= blend.texel[c];
-    }
+Quad Modulate(const TextureBlend&, Quad color, Quad texel) {
+    return color * texel;
 }
-void Add(TextureBlend& blend) {
-    for (int c = 0; c < 3; ++c) {
-        blend.color[c] = std::min(blend.color[c] + blend.texel[c], 1.0f);
-    }
-    blend.color[3] = blend.baseFormat == GL_INTENSITY ? std::min(blend.color[3] + blend.texel[3], 1.0f)
-                                                      : blend.color[3] * blend.texel[3];
+Quad Add(const TextureBlend& blend, Quad color, Quad texel) {
+    const Quad sum = ClampToUnit(color + texel);
+    return blend.baseFormat == GL_INTENSITY ? sum : WithAlpha(sum, color[3] * texel[3]);
 }
-void Decal(TextureBlend& blend) {
-    const float part = blend.baseFormat == GL_RGB ? 1 : blend.texel[3];
-    for (int c = 0; c < 3 && (blend.baseFormat == GL_RGB || blend.baseFormat == GL_RGBA); ++c) {
-        blend.color[c] += (blend.texel[c] - blend.color[c]) * part;
-    }
+Quad Decal(const TextureBlend& blend, Quad color, Quad texel) {
+    const float part = blend.baseFormat == GL_RGB ? 1 : blend.baseFormat == GL_RGBA ? texel[3] : 0;
+    return WithAlpha(color + (texel - color) * part, color[3]);
 }
-void Blend(TextureBlend& blend) {
-    const int count = blend.baseFormat == GL_INTENSITY ? 4 : 3;
-    for (int c = 0; c < count; ++c) {
-        blend.color[c] += (blend.constant[c] - blend.color[c]) * blend.texel[c];
-    }
-    blend.color[3] *= count == 3 ? blend.texel[3] : 1;
+Quad Blend(const TextureBlend& blend, Quad color, Quad texel) {
+    const Quad mixed = color + (blend.constant - color) * texel;
+    return blend.baseFormat == GL_INTENSITY ? mixed : WithAlpha(mixed, color[3] * texel[3]);
 }
 
 // Runs a mode for the parts that a texture has.
-template <void Mode(TextureBlend&), int Parts> void Apply(TextureBlend& blend) {
-    float before[4];
-    std::copy_n(blend.color, 4, before);
-    Mode(blend);
-    if (!(Parts & PartColor)) {
-        std::copy_n(before, 3, blend.color);
-    }
-    if (!(Parts & PartAlpha)) {
-        blend.color[3] = before[3];
+template <Quad Mode(const TextureBlend&, Quad color, Quad texel), int Parts> void Apply(TextureBlend& blend) {
+    for (int i = 0; i < blend.count; ++i) {
+        const Quad color = blend.colors[i], result = Mode(blend, color, blend.texels[blend.unit][i]);
+        blend.colors[i] = Parts == PartAlpha   ? WithAlpha(color, result[3])
+                          : Parts == PartColor ? WithAlpha(result, color[3])
+                                               : result;
     }
 }
 
-template <void Mode(TextureBlend&)>
+template <Quad Mode(const TextureBlend&, Quad color, Quad texel)>
 constexpr TextureEnvProc Row[4] = {Nop, Apply<Mode, PartColor>, Apply<Mode, PartAlpha>, Apply<Mode, 3>};
 
 // ---- The combiner --------------------------------------------------------------------------------------------------
 
-// One argument as four channels: of three for the colour, the last for alpha.
-void ReadArgument(const TextureBlend& blend, int source, int operand, float out[4]) {
-    const float* values = source == 0   ? blend.texel
-                          : source == 1 ? blend.constant
-                          : source == 2 ? blend.primary
-                          : source == 3 ? blend.color
-                                        : blend.texels[source - 4];
-    for (int c = 0; c < 4; ++c) {
-        const float value = values[operand & 2 ? 3 : c];
-        out[c] = operand & 1 ? 1 - value : value;
-    }
+Quad ReadArgument(const TextureBlend& blend, int i, int source, int operand) {
+    const Quad color = source == 0                ? blend.texels[blend.unit][i]
+                       : source == 1              ? blend.constant
+                       : source == 2              ? blend.primaries[i]
+                       : source == 3              ? blend.colors[i]
+                       : source - 4 < blend.units ? blend.texels[source - 4][i]
+                                                  : Quad{};
+    const Quad value = operand & 2 ? Alpha(color) : color;
+    return operand & 1 ? 1 - value : value;
 }
 
-float Combine(GLenum function, const float (*arguments)[4], int c) {
-    const float a = arguments[0][c], b = arguments[1][c];
+Quad Combine(GLenum function, const TextureBlend& blend, int i, const int32_t (&sources)[3],
+             const int32_t (&operands)[3]) {
+    auto read = [&](int argument) { return ReadArgument(blend, i, sources[argument], operands[argument]); };
+    const Quad a = read(0), b = read(1);
     switch (function) {
         case GL_REPLACE: return a;
         case GL_ADD: return a + b;
         case GL_ADD_SIGNED: return a + b - 0.5f;
         case GL_SUBTRACT: return a - b;
-        case GL_INTERPOLATE: return a * arguments[2][c] + b * (1 - arguments[2][c]);
+        case GL_INTERPOLATE: return b + (a - b) * read(2);
         case GL_DOT3_RGB:
         case GL_DOT3_RGBA: {
-            float sum = 0;
-            for (int i = 0; i < 3; ++i) {
-                sum += 4 * (arguments[0][i] - 0.5f) * (arguments[1][i] - 0.5f);
-            }
-            return sum;
+            const Quad products = 4 * (a - 0.5f) * (b - 0.5f);
+            return Quad{} + (products[0] + products[1] + products[2]);
         }
         default: return a * b;
     }
@@ -101,17 +108,14 @@ float Combine(GLenum function, const float (*arguments)[4], int c) {
 
 void RunCombiner(TextureBlend& blend) {
     const TextureEnvState& env = *blend.env;
-    float rgb[3][4], alpha[3][4];
-    for (int i = 0; i < 3; ++i) {
-        ReadArgument(blend, env.sourceRgb[i], env.operandRgb[i], rgb[i]);
-        ReadArgument(blend, env.sourceAlpha[i], env.operandAlpha[i] | 2, alpha[i]);
+    for (int i = 0; i < blend.count; ++i) {
+        Quad color = Combine(env.combineRgb, blend, i, env.sourceRgb, env.operandRgb) * float(env.rgbScale);
+        if (env.combineRgb != GL_DOT3_RGBA) {
+            color[3] =
+                Combine(env.combineAlpha, blend, i, env.sourceAlpha, env.operandAlpha)[3] * float(env.alphaScale);
+        }
+        blend.colors[i] = ClampToUnit(color);
     }
-    for (int c = 0; c < 3; ++c) {
-        blend.color[c] = std::clamp(Combine(env.combineRgb, rgb, c) * float(env.rgbScale), 0.0f, 1.0f);
-    }
-    const bool dot = env.combineRgb == GL_DOT3_RGBA;
-    blend.color[3] =
-        dot ? blend.color[0] : std::clamp(Combine(env.combineAlpha, alpha, 3) * float(env.alphaScale), 0.0f, 1.0f);
 }
 
 }  // namespace
@@ -130,56 +134,43 @@ TextureEnvProc FindTextureEnvProc(GLenum mode, GLenum baseFormat) {
 
 // ---- Fragments -----------------------------------------------------------------------------------------------------
 
-static void SampleUnit(GLContext* context, int unit, const float coords[4], const SpanState* span, TexelBytes* texel) {
-    const RasterProcs& procs = context->raster.procs;
-    const TextureObject* object = context->textures.current[unit];
-    const float w = coords[3] == 0 ? 0 : 1 / coords[3];
-    float rho2 = 0;
-    if (span && procs.unitLodScale[unit] > 0) {
-        rho2 = procs.unitLodScale[unit] * std::max(FindTexelStep(object, coords, span->step.texCoord[unit]),
-                                                   FindTexelStep(object, coords, span->rowStep.texCoord[unit]));
-    }
-    procs.unitSample[unit](object, texel, coords[0] * w, coords[1] * w, coords[2] * w, rho2);
-}
-
 // In a window of colour indexes the texels are indexes too.
-static void TextureIndex(GLContext* context, float color[4], const float (*coords)[4], const SpanState* span) {
+static void TextureIndexes(GLContext* context, float (*colors)[4], int count, const float (*coords)[4],
+                           const SpanState* span) {
     for (int unit = 0; unit < context->textures.activeCount; ++unit) {
         if (context->textures.current[unit]->effectiveBaseFormat == GL_COLOR_INDEX) {
-            TexelBytes texel = {};
-            SampleUnit(context, unit, coords[unit], span, &texel);
-            color[0] = texel.b[0];
+            context->raster.procs.unitSample[unit](context, unit, coords[unit], span, count, colors);
         }
     }
 }
 
-void TextureFragment(GLContext* context, float color[4], const float (*coords)[4], const SpanState* span) {
+void TextureFragments(GLContext* context, float (*colors)[4], int count, const float (*coords)[4],
+                      const SpanState* span) {
     if (!context->visual.rgba) {
-        return TextureIndex(context, color, coords, span);
+        return TextureIndexes(context, colors, count, coords, span);
     }
-    const SwColorBuffer& buffer = context->buffers.front;
-    const int units = context->textures.activeCount;
-    TextureBlend blend = {};
-    for (int unit = 0; unit < units; ++unit) {
-        TexelBytes texel = {};
-        SampleUnit(context, unit, coords[unit], span, &texel);
-        for (int c = 0; c < 4; ++c) {
-            blend.texels[unit][c] = float(texel.b[c]) / 255;
+    const RasterProcs& procs = context->raster.procs;
+    const Quad largest = QuadOf(context->buffers.front.max), toUnit = QuadOf(context->buffers.front.inverseMax);
+    TextureBlend blend;
+    blend.count = count;
+    blend.units = context->textures.activeCount;
+    for (int i = 0; i < count; ++i) {
+        blend.primaries[i] = blend.colors[i] = QuadOf(colors[i]) * toUnit;
+    }
+    for (int unit = 0; unit < blend.units; ++unit) {
+        float texels[MaxTextureRun][4] = {};
+        procs.unitSample[unit](context, unit, coords[unit], span, count, texels);
+        for (int i = 0; i < count; ++i) {
+            blend.texels[unit][i] = QuadOf(texels[i]) / 255;
         }
     }
-    for (int c = 0; c < 4; ++c) {
-        blend.primary[c] = blend.color[c] = color[c] * buffer.inverseMax[c];
+    for (blend.unit = 0; blend.unit < blend.units; ++blend.unit) {
+        blend.env = &context->state.texture.units[blend.unit].env;
+        blend.constant = QuadOf(blend.env->color) * QuadOf(context->colorScales.inverse);
+        blend.baseFormat = context->textures.current[blend.unit]->effectiveBaseFormat;
+        procs.unitEnv[blend.unit](blend);
     }
-    for (int unit = 0; unit < units; ++unit) {
-        blend.texel = blend.texels[unit];
-        blend.env = &context->state.texture.units[unit].env;
-        blend.baseFormat = context->textures.current[unit]->effectiveBaseFormat;
-        for (int c = 0; c < 4; ++c) {
-            blend.constant[c] = blend.env->color[c] * context->colorScales.inverse[c];
-        }
-        context->raster.procs.unitEnv[unit](blend);
-    }
-    for (int c = 0; c < 4; ++c) {
-        color[c] = blend.color[c] * buffer.max[c];
+    for (int i = 0; i < count; ++i) {
+        QuadOf(colors[i]) = blend.colors[i] * largest;
     }
 }

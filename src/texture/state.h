@@ -45,7 +45,9 @@ struct TextureLevel {
     int32_t componentBits[7];                             // R, G, B, A, luminance, intensity, depth
     const TexelFormatDesc* format;
     TexelPlacement placement;
-    void (*fetch)(const TextureLevel*, const TextureObject*, int image, int row, int column, TexelBytes* texel);
+    // What the level is at some places, from 0 to 1 on each axis: R, G, B, A from 0 to 255.
+    void (*fetch)(const TextureLevel&, const TextureObject*, bool linear, const float (*places)[4], int count,
+                  float (*texels)[4]);
 };
 
 // What glTexParameter sets; glPushAttrib saves it for each bound object.
@@ -69,10 +71,6 @@ struct ColorTableRecord {
 };
 constexpr int ImagingTableCount = 3;  // and as many proxies
 
-using LevelSampler = void (*)(const TextureObject*, const TextureLevel*, float s, float t, float r, TexelBytes* texel);
-using TextureFilter = void (*)(const TextureObject*, TexelBytes* texel, float lambda, float s, float t, float r);
-using TextureSampler = void (*)(const TextureObject*, TexelBytes* texel, float s, float t, float r, float rho2);
-
 struct TextureObject : NamedObject {
     uint32_t name;
     bool isProxy;  // described by glTexImage, without texels
@@ -91,9 +89,6 @@ struct TextureObject : NamedObject {
     float minLodRho2, maxLodRho2;  // the level range as squared scale factors
     float lodCrossover;
     GLenum effectiveBaseFormat;
-    TextureSampler sample;
-    TextureFilter magFilter, minFilter;
-    LevelSampler linear, nearest;
 };
 
 struct TexGenState {
