@@ -124,7 +124,7 @@ static void SendUnit(GLContext* context, uint32_t unit, uint32_t dirty) {
     if (dirty & TEX_DIRTY_CONSTANT) {
         Send(context, ChipFamily == 2048 ? REG_STAGE_GLOBAL + unit * 4 : uint32_t(REG_STAGE_CTL));
     }
-    if (dirty & TEX_DIRTY_IMAGES) {
+    if (dirty & (TEX_DIRTY_IMAGES | TEX_DIRTY_CONTROL)) {  // which tells how many of them are sent
         const int images = control & TEX_CUBE ? TextureFaceCount : int(control >> 8 & 15) + 1;
         SendRange(context, block + TEX_ADDRESS, images);
         SendRange(context, block + TEX_PITCH, (images + 1) / 2);
