@@ -214,7 +214,7 @@ void PickDrawBufferProcs(GLContext* context) {
 
 void PickDepthTestProc(GLContext* context) {
     if (HasMode(context, RMF_DEPTH)) {
-        PickDepthCompare(context);
+        FindDepthTest(context);
     }
 }
 

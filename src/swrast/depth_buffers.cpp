@@ -8,37 +8,43 @@
 // ---- Tests ---------------------------------------------------------------------------------------------------------
 
 template <class Element, uint32_t Mask, bool Writes, GLenum Function>
-static bool CompareDepth(uint32_t depth, void* address) {
-    auto& element = *static_cast<Element*>(address);
-    const bool passes = Passes(Function, depth, element & Mask);
-    if (Writes && passes) {
-        element = Element((element & ~Mask) | depth);
+static uint32_t TestDepths(const uint32_t* depths, int count, uint32_t tested, void* elements) {
+    auto* element = static_cast<Element*>(elements);
+    uint32_t passed = 0, bit = 0x80000000;
+    for (int i = 0; i < count; ++i, bit >>= 1) {
+        if (tested & bit && Passes(Function, depths[i], element[i] & Mask)) {
+            passed |= bit;
+            if (Writes) {
+                element[i] = Element((element[i] & ~Mask) | depths[i]);
+            }
+        }
     }
-    return passes;
+    return passed;
 }
 
 // By function, in GL's order.
-template <class Element, uint32_t Mask, bool Writes> constexpr DepthCompareProc Compares[] = {
-    CompareDepth<Element, Mask, Writes, GL_NEVER>,   CompareDepth<Element, Mask, Writes, GL_LESS>,
-    CompareDepth<Element, Mask, Writes, GL_EQUAL>,   CompareDepth<Element, Mask, Writes, GL_LEQUAL>,
-    CompareDepth<Element, Mask, Writes, GL_GREATER>, CompareDepth<Element, Mask, Writes, GL_NOTEQUAL>,
-    CompareDepth<Element, Mask, Writes, GL_GEQUAL>,  CompareDepth<Element, Mask, Writes, GL_ALWAYS>,
+template <class Element, uint32_t Mask, bool Writes> constexpr DepthTestProc Tests[] = {
+    TestDepths<Element, Mask, Writes, GL_NEVER>,   TestDepths<Element, Mask, Writes, GL_LESS>,
+    TestDepths<Element, Mask, Writes, GL_EQUAL>,   TestDepths<Element, Mask, Writes, GL_LEQUAL>,
+    TestDepths<Element, Mask, Writes, GL_GREATER>, TestDepths<Element, Mask, Writes, GL_NOTEQUAL>,
+    TestDepths<Element, Mask, Writes, GL_GEQUAL>,  TestDepths<Element, Mask, Writes, GL_ALWAYS>,
 };
-template <class Element, uint32_t Mask> static DepthCompareProc FindCompare(const DepthState& state) {
-    return (state.writeMask ? Compares<Element, Mask, true> : Compares<Element, Mask, false>)[state.func - GL_NEVER];
+template <class Element, uint32_t Mask> static DepthTestProc FindTest(const DepthState& state) {
+    return (state.writeMask ? Tests<Element, Mask, true> : Tests<Element, Mask, false>)[state.func - GL_NEVER];
 }
 
-void PickDepthCompare(GLContext* context) {
+void FindDepthTest(GLContext* context) {
     const DepthState& state = context->state.depth;
     const DepthWords words = context->buffers.depth.words;
-    context->raster.procs.depthCompare = words == DepthWords::Integer16 ? FindCompare<uint16_t, 0xFFFF>(state)
-                                         : HasStencil(words)            ? FindCompare<uint32_t, 0xFFFFFF>(state)
-                                                                        : FindCompare<uint32_t, 0xFFFFFFFF>(state);
+    context->raster.procs.depthTest = words == DepthWords::Integer16 ? FindTest<uint16_t, 0xFFFF>(state)
+                                      : HasStencil(words)            ? FindTest<uint32_t, 0xFFFFFF>(state)
+                                                                     : FindTest<uint32_t, 0xFFFFFFFF>(state);
 }
 
 bool TestDepthAt(GLContext* context, int x, int y, uint32_t z) {
     const SwDepthBuffer& buffer = context->buffers.depth;
-    return context->raster.procs.depthCompare(StoredDepth(buffer.words, z), PixelAddress(context, buffer, x, y));
+    const uint32_t depth = StoredDepth(buffer.words, z);
+    return context->raster.procs.depthTest(&depth, 1, ~0u, PixelAddress(context, buffer, x, y));
 }
 
 void FetchDepths(const SwDepthBuffer* buffer, int x, int y, int count, float* depths) {

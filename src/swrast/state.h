@@ -140,6 +140,10 @@ constexpr int MaxBlendRun = 64;
 using BlendProc = void (*)(const GLContext*, const float (*source)[4], const float (*destination)[4], float (*out)[4],
                            int count);
 
+// Tests the depths of up to 32 fragments in a row and stores what passes. Bit 31 stands for the first fragment, also in
+// the answer.
+using DepthTestProc = uint32_t (*)(const uint32_t* depths, int count, uint32_t tested, void* elements);
+
 // Finds the texels of a unit for some fragments in a row, from 0 to 255 each. They have the coordinates of the first
 // and the steps of the span; null for one that stands alone.
 constexpr int MaxTextureRun = 32;
@@ -156,7 +160,7 @@ struct RasterProcs {
     void (*storeFragment)(SwColorBuffer*, const Fragment*);
     void (*storeFragmentColor)(SwColorBuffer*, const Fragment*);
     void (*storePixel)(SwColorBuffer*, const Fragment*);  // of pixel rectangles
-    bool (*depthCompare)(uint32_t stored, void* element);
+    DepthTestProc depthTest;
 
     void (*applyFog)(GLContext*, Fragment*, float eyeDistance);
 

@@ -112,8 +112,7 @@ uint32_t WindowZ(DepthWords words, double depth);
 // ---- Tests of fragments --------------------------------------------------------------------------------------------
 
 // Compares a depth as it is stored with an element of the depth buffer, and stores it there when it passes.
-using DepthCompareProc = bool (*)(uint32_t stored, void* element);
-void PickDepthCompare(GLContext* context);
+void FindDepthTest(GLContext* context);
 bool TestDepthAt(GLContext* context, int x, int y, uint32_t z);
 void BuildAlphaTestTable(GLContext* context);
 

@@ -1,5 +1,7 @@
 // The depth and stencil tests of spans and line runs. A stencil value is a byte, in a buffer of its own or in a word of
 // the depth buffer.
+#include <emmintrin.h>
+
 #include "swrast/corners.h"
 #include "swrast/depth_words.h"
 #include "swrast/swrast.h"
@@ -29,68 +31,68 @@ struct LineBufferCursor : LineCursor {
     }
 };
 
-// The depths of a run as a buffer of fractions holds them. Their step is cut off, so each 32 fragments start again from
-// the whole depth.
-class FractionSteps {
-public:
-    FractionSteps(const SpanState& span, DepthWords words)
-        : shift(DepthShift(words)),
-          farthest(LargestZ(words) >> shift),
-          z(span.z),
-          groupStep(int64_t(uint64_t(span.zStep) * 32)),
-          value(z >> shift),
-          step(span.zStep >> shift) {}
-    uint32_t Stored() const { return uint32_t(std::clamp<int64_t>(value, 0, farthest)); }
-    void Step() {
-        value = AddFixed(value, step);
-        if (--left == 0) {
-            left = 32;
-            z = AddFixed(z, groupStep);
-            value = z >> shift;
-        }
+// StoredDepth of four fragments at once.
+static __m128i StoredFloats(__m128i z, DepthFloat format) {
+    const __m128i lowered = z ^ _mm_set1_epi32(INT32_MIN), least = _mm_set1_epi32(LeastExponent(format) + (32 << 20));
+    const __m128d first = _mm_cvtepi32_pd(lowered) + 0x1p31;
+    const __m128d second = _mm_cvtepi32_pd(_mm_unpackhi_epi64(lowered, lowered)) + 0x1p31;
+    const __m128i upperHalves =
+        _mm_castps_si128(_mm_shuffle_ps(_mm_castpd_ps(first), _mm_castpd_ps(second), _MM_SHUFFLE(3, 1, 3, 1)));
+    const __m128i tooSmall = _mm_cmplt_epi32(upperHalves, least), isOne = _mm_cmpeq_epi32(z, _mm_set1_epi32(-1));
+    const __m128i leadingBits = _mm_srli_epi32(_mm_sub_epi32(upperHalves, least), 20 - format.mantissaBits);
+    return _mm_sub_epi32(_mm_andnot_si128(tooSmall, leadingBits), isOne);  // 1 follows the largest fraction
+}
+
+// The depths of up to 32 fragments in a row as elements hold them.
+static void StoreDepths(DepthWords words, int64_t z, int64_t step, int count, uint32_t depths[32]) {
+    constexpr int64_t farthest = 0xFFFFFFFF;
+    auto isDepth = [](int64_t value) { return value >= 0 && value <= farthest; };
+    const bool allFit = step >= -farthest && step <= farthest && isDepth(z) && isDepth(z + step * (count - 1));
+    for (int i = 0; i < count && allFit; ++i) {
+        depths[i] = uint32_t(z) + uint32_t(step) * uint32_t(i);
     }
-
-private:
-    int shift;
-    uint32_t farthest;
-    int64_t z, groupStep, value, step;
-    int left = 32;
-};
-
-// The same of a buffer of floats.
-class FloatSteps {
-public:
-    FloatSteps(const SpanState& span, DepthWords words) : words(words), z(span.z), step(span.zStep) {}
-    uint32_t Stored() const { return StoredDepth(words, ClampDepth(z)); }
-    void Step() { z = AddFixed(z, step); }
-
-private:
-    DepthWords words;
-    int64_t z, step;
-};
-
-template <class Cursor, class Steps> struct DepthCursor : Cursor {
-    Steps z;
-
-    explicit DepthCursor(GLContext* context) : Cursor(context), z(context->raster.span, context->buffers.depth.words) {}
-    void Step() {
-        Cursor::Step();
-        z.Step();
+    for (int i = 0; i < count && !allFit; ++i, z = AddFixed(z, step)) {
+        depths[i] = ClampDepth(z);
     }
-};
+    const DepthFloat format = FloatOf(words);
+    for (int i = 0; i < count; i += 4) {
+        auto* four = reinterpret_cast<__m128i*>(depths + i);
+        const __m128i whole = _mm_loadu_si128(four);
+        _mm_storeu_si128(four,
+                         format.exponentBits ? StoredFloats(whole, format) : _mm_srli_epi32(whole, DepthShift(words)));
+    }
+}
 
-// Keeps the fragments for which keep(cursor, passed) is true.
-template <class Cursor, bool Masked, class Keep> static bool TestDepths(GLContext* context, Keep keep) {
-    const DepthCompareProc passes = context->raster.procs.depthCompare;
-    auto test = [=](auto& at, int) { return keep(at, passes(at.z.Stored(), at.depth)); };
-    SpanState& span = context->raster.span;
-    return FloatOf(context->buffers.depth.words).exponentBits
-               ? TestRun<Masked>(span, DepthCursor<Cursor, FloatSteps>(context), test)
-               : TestRun<Masked>(span, DepthCursor<Cursor, FractionSteps>(context), test);
+static uint32_t TestDepths(DepthTestProc test, SpanCursor& at, const uint32_t* depths, int count, uint32_t tested) {
+    void* const elements = at.depth;
+    at.depth += at.depthStep * count;
+    return test(depths, count, tested, elements);
+}
+static uint32_t TestDepths(DepthTestProc test, LineBufferCursor& at, const uint32_t* depths, int count,
+                           uint32_t tested) {
+    uint32_t passed = 0;
+    for (int i = 0; i < count; ++i, at.Step()) {
+        passed |= test(depths + i, 1, tested << i, at.depth) >> i;
+    }
+    return passed;
 }
 
 template <class Cursor, bool Masked> static bool TestDepth(GLContext* context) {
-    return TestDepths<Cursor, Masked>(context, [](auto&, bool passed) { return passed; });
+    SpanState& span = context->raster.span;
+    Cursor at(context);
+    int64_t z = span.z;
+    uint32_t anyPassed = 0, anyFailed = 0;
+    for (int start = 0; start < span.length; start += 32, z = AddFixed(z, int64_t(uint64_t(span.zStep) * 32))) {
+        const int count = std::min(32, span.length - start);
+        uint32_t depths[32], &mask = span.maskWords[start / 32];
+        const uint32_t tested = (Masked ? mask : ~0u) & ~0u << (32 - count);
+        StoreDepths(context->buffers.depth.words, z, span.zStep, count, depths);
+        mask = TestDepths(context->raster.procs.depthTest, at, depths, count, tested);
+        anyPassed |= mask;
+        anyFailed |= tested & ~mask;
+    }
+    span.reject = !anyPassed;
+    return Masked ? !anyPassed : anyFailed != 0;
 }
 
 template <class Cursor, bool Masked> static bool TestStencil(GLContext* context) {
@@ -106,10 +108,17 @@ template <class Cursor, bool Masked> static bool TestStencil(GLContext* context)
 
 template <class Cursor, bool Masked> static bool TestDepthAfterStencil(GLContext* context) {
     const SwStencilBuffer& buffer = context->buffers.stencil;
-    return TestDepths<Cursor, Masked>(context, [&](auto& at, bool passed) {
-        *at.stencil = (passed ? buffer.depthPassTable : buffer.depthFailTable)[*at.stencil];
-        return passed;
-    });
+    const SpanState& span = context->raster.span;
+    uint32_t tested[MaxSpan / 32];
+    std::copy_n(span.maskWords, (span.length + 31) / 32, tested);
+    const bool result = TestDepth<Cursor, Masked>(context);
+    Cursor at(context);
+    for (int i = 0; i < span.length; ++i, at.Step()) {
+        if (!Masked || tested[i / 32] << i % 32 >> 31) {
+            *at.stencil = (IsLive(span, i) ? buffer.depthPassTable : buffer.depthFailTable)[*at.stencil];
+        }
+    }
+    return result;
 }
 
 // There is no depth test: everything passes it.

@@ -78,6 +78,23 @@ TEST(SoftwareBuffers, TestDepth) {
     }
 }
 
+TEST(SoftwareBuffers, HoldTheDepthsOfASlopeAsThoseOfPoints) {
+    for (const Format& format : Formats) {
+        SoftwareContext test({.depthBits = format.depthBits, .stencilBits = format.stencilBits});
+        if (format.stencilUsed) {
+            test.gl.Enable(GL_STENCIL_TEST);
+            test.gl.Disable(GL_STENCIL_TEST);
+        }
+        test.gl.Enable(GL_DEPTH_TEST);
+        test.gl.DepthFunc(GL_ALWAYS);
+        test.Triangle(test.At(0, 0, 0), test.At(64, 0, 1), test.At(0, 64, 0));
+        for (int x = 0; x < 60; ++x) {
+            test.Point(test.At(float(x) + 0.5f, 63.5f, (float(x) + 0.5f) / 64));
+            ASSERT_NEAR(test.Depth(x, 2), test.Depth(x, 63), 1) << format.depthBits << " bits, column " << x;
+        }
+    }
+}
+
 TEST(SoftwareBuffers, TestAndChangeStencil) {
     constexpr struct {
         GLenum operation;
