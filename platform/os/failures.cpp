@@ -50,9 +50,10 @@ Function& FindPlace(const char* interface, const char* name) {
         if (!place) {
             Records& records = TheRecords();
             std::lock_guard guard(records.mutex);
-            Function& function = Find(records, interface ? std::string(interface) + "::" + name : name);
-            if (slot.compare_exchange_strong(place, new Place{interface, name, &function})) {
-                return function;
+            place = slot;
+            if (!place) {  // nor did another thread just fill it
+                Function& function = Find(records, interface ? std::string(interface) + "::" + name : name);
+                slot = place = new Place{interface, name, &function};
             }
         }
         if (place->interface == interface && place->name == name) {
