@@ -19,8 +19,8 @@ template <class... Arguments> static void Call(const char* name, Arguments... ar
     reinterpret_cast<void(APIENTRY*)(Arguments...)>(reinterpret_cast<void*>(wglGetProcAddress(name)))(arguments...);
 }
 
-template <class Draw> static void Run(benchmark::State& state, uint32_t queueFlags, Draw draw) {
-    Sim::SetChip(7, queueFlags);
+template <class Draw> static void Run(benchmark::State& state, uint32_t queueFlags, Draw draw, int chip = 7) {
+    Sim::SetChip(chip, queueFlags);
     const GlWindow window;
     const std::vector<Element> elements(VertexCount);
     glInterleavedArrays(GL_C4UB_V3F, 0, elements.data());
@@ -52,6 +52,17 @@ static void DrawLockedElements(benchmark::State& state, uint32_t queueFlags) {
 }
 BENCHMARK_CAPTURE(DrawLockedElements, packets, 0x40);
 BENCHMARK_CAPTURE(DrawLockedElements, buffer, 0x80);
+
+// The driver transforms a vertex that three triangles share.
+static void DrawSharedElementsByDriver(benchmark::State& state) {
+    std::vector<GLushort> indices(VertexCount);
+    for (int i = 0; i < VertexCount; ++i) {
+        indices[size_t(i)] = GLushort(i / 3 + i % 3);
+    }
+    Run(
+        state, 0x40, [&] { glDrawElements(GL_TRIANGLES, VertexCount, GL_UNSIGNED_SHORT, indices.data()); }, 18);
+}
+BENCHMARK(DrawSharedElementsByDriver);
 
 // Converted by the first draw; from then on only the numbers go to the chip.
 static void DrawFromRange(benchmark::State& state) {

@@ -89,6 +89,21 @@ template <class Sink, class Open> inline void ForEachPart(GLenum mode, int count
     }
 }
 
+// Triangles that share vertices: the numbers of their corners in a run.
+struct TriangleCorners {
+    const uint8_t* numbers;  // null: the run's vertices make primitives in their own order
+    int count;
+};
+
+template <class Sink, class Open> inline void ForEachPart(const TriangleCorners& corners, Sink& sink, Open open) {
+    for (int i = 0; i < corners.count; i += 3) {
+        if (i % BatchSize == 0) {
+            open();
+        }
+        sink.Triangle(corners.numbers[i], corners.numbers[i + 1], corners.numbers[i + 2]);
+    }
+}
+
 // What a batch that is drawn before its primitive ends leaves for the next one.
 struct Continuation {
     int drawn;  // vertices that this batch draws

@@ -102,6 +102,10 @@ inline bool DriverTransforms(const GLContext* context, PrimClass primClass) {
     return context->hw.softwareTnl || FallsBack(context, primClass);
 }
 
+// Draws triangles, which the driver transforms, by their corners among some records.
+struct TriangleCorners;
+void RenderSharedTriangles(GLContext* context, Vertex* records, int count, const TriangleCorners& corners);
+
 // ---- Emulation textures --------------------------------------------------------------------------------------------
 
 // The pattern that an emulation draws with changed.

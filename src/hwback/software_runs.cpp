@@ -171,7 +171,7 @@ static void FinishVisible(GLContext* context, Vertex* v, int count, uint32_t nee
     }
 }
 
-template <GLenum Mode> static void RenderSw(GLContext* context, Vertex* v, int count) {
+template <GLenum Mode> static void RenderRun(GLContext* context, Vertex* v, int count, const TriangleCorners& corners) {
     const uint32_t outcodes = PlaceVertices(context, v, count);
     const NeedMasks& needs = context->geometry.needs;
     const bool asTheyAre = TakesVerticesAsTheyAre(context, ClassOfMode(Mode));
@@ -181,7 +181,7 @@ template <GLenum Mode> static void RenderSw(GLContext* context, Vertex* v, int c
         FinishVisible(context, v, count, needs.front,
                       [&](int first, int end) { PackVertices(context, v, first, end, &packed); });
         if (!outcodes) {
-            return CopyRun(context, Mode, packed, count);
+            return CopyRun(context, Mode, packed, count, corners);
         }
     } else if (context->codegen.pool) {  // both sides at once cost it less than one by one
         FinishVisible(context, v, count, needs.front | needs.back, [](int, int) {});
@@ -193,10 +193,22 @@ template <GLenum Mode> static void RenderSw(GLContext* context, Vertex* v, int c
             v[i].flags |= VertexEdge;
         }
     }
-    ForEachPart(Mode, count, primitives, [&] { run.Open(); });
+    const auto open = [&run] { run.Open(); };
+    if (Mode == GL_TRIANGLES && corners.numbers) {
+        return ForEachPart(corners, primitives, open);
+    }
+    ForEachPart(Mode, count, primitives, open);
     if constexpr (Mode == GL_LINE_LOOP) {
         primitives.Line(count - 1, 0);
     }
+}
+
+template <GLenum Mode> static void RenderSw(GLContext* context, Vertex* v, int count) {
+    RenderRun<Mode>(context, v, count, {});
+}
+
+void RenderSharedTriangles(GLContext* context, Vertex* v, int count, const TriangleCorners& corners) {
+    RenderRun<GL_TRIANGLES>(context, v, count, corners);
 }
 
 const RenderProc SwRenderProcs[10] = {

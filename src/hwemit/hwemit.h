@@ -2,6 +2,7 @@
 // They test nothing and make no room; all that is settled when the primitive opens.
 #pragma once
 
+#include "geometry/primitives.h"
 #include "hwback/hwback.h"
 
 struct EmitterRow {
@@ -38,8 +39,8 @@ struct PackedRun {
 };
 // Packs the vertices from one number up to another.
 void PackVertices(const GLContext* context, const Vertex* run, int first, int end, PackedRun* packed);
-// Draws all that the run makes in a GL mode.
-void CopyRun(GLContext* context, GLenum mode, const PackedRun& packed, int count);
+// Draws all that the run makes in a GL mode, or the triangles that share its vertices.
+void CopyRun(GLContext* context, GLenum mode, const PackedRun& packed, int count, const TriangleCorners& corners);
 // Adds one of its points, lines or triangles to the open primitive.
 template <class... Numbers> void CopyPrimitive(GLContext* context, const PackedRun& packed, Numbers... vertices) {
     uint32_t*& cursor = *context->device.writeCursor;

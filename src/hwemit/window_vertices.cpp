@@ -198,17 +198,22 @@ private:
 
 }  // namespace
 
-template <int Words> static void CopyRunOf(GLContext* context, GLenum mode, const PackedRun& packed, int count) {
+template <int Words> static void CopyRunOf(GLContext* context, GLenum mode, const PackedRun& packed, int count,
+                                           const TriangleCorners& corners) {
     const uint32_t code = context->hw.primCodes[ClassOfMode(mode)];
     VertexCopies<Words> copies = {context->device.writeCursor, packed, HasMode(context, RMF_SMOOTH)};
-    ForEachPart(mode, count, copies, [=] { context->device.beginWindowPrim(context, code); });
+    const auto open = [=] { context->device.beginWindowPrim(context, code); };
+    if (corners.numbers) {
+        return ForEachPart(corners, copies, open);
+    }
+    ForEachPart(mode, count, copies, open);
     if (mode == GL_LINE_LOOP) {
         copies.Line(count - 1, 0);
     }
 }
 
-void CopyRun(GLContext* context, GLenum mode, const PackedRun& packed, int count) {
-    static constexpr void (*procs[])(GLContext*, GLenum, const PackedRun&, int) = {
+void CopyRun(GLContext* context, GLenum mode, const PackedRun& packed, int count, const TriangleCorners& corners) {
+    static constexpr void (*procs[])(GLContext*, GLenum, const PackedRun&, int, const TriangleCorners&) = {
         CopyRunOf<5>, CopyRunOf<6>, CopyRunOf<7>, CopyRunOf<8>, CopyRunOf<9>, CopyRunOf<10>};
-    (packed.size <= 10 ? procs[packed.size - 5] : CopyRunOf<0>)(context, mode, packed, count);
+    (packed.size <= 10 ? procs[packed.size - 5] : CopyRunOf<0>)(context, mode, packed, count, corners);
 }

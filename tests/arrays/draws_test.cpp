@@ -163,8 +163,8 @@ TEST_P(ArrayDraws, GiveThePictureOfTheSameVertices) {
     MakeTextures();
     std::vector<GLuint> inOrder(80), mixed;
     std::iota(inOrder.begin(), inOrder.end(), 7);
-    for (GLuint i = 0; i < 75; ++i) {
-        mixed.push_back(20 + i * 7 % 60);
+    for (GLuint i = 0; i < 75; ++i) {  // many of them often, some twice in a triangle
+        mixed.push_back(20 + (i - (i % 9 == 8)) * 7 % 60 % 23);
     }
     for (const auto& change : Changes) {
         change.set(true, mesh[0]);
@@ -184,6 +184,32 @@ TEST_P(ArrayDraws, GiveThePictureOfTheSameVertices) {
         change.set(false, mesh[0]);
     }
     EXPECT_EQ(glGetError(), GLenum(GL_NO_ERROR));
+}
+
+// Also of triangles that have a corner twice, cut by the window's side: they keep all their sides.
+TEST_P(ArrayDraws, GiveTheFeedbackOfTheSameVertices) {
+    const TestWindow window({.client = {100, 50, 100 + Size, 50 + Size}});
+    const std::vector<Element> mesh = MakeMesh(9);
+    UseArrays(mesh);
+    const auto feedback = [](const std::function<void()>& draw) {
+        std::vector<float> values(100000);
+        glFeedbackBuffer(GLsizei(values.size()), GL_3D_COLOR_TEXTURE, values.data());
+        glRenderMode(GL_FEEDBACK);
+        draw();
+        values.resize(size_t(glRenderMode(GL_RENDER)));
+        return values;
+    };
+    std::vector<GLuint> indices;
+    for (GLuint i = 0; i < 81; ++i) {
+        indices.insert(indices.end(), {i / 9, i % 9, i / 9});
+    }
+    glTranslatef(0.6f, 0, 0);
+    glPolygonMode(GL_FRONT_AND_BACK, GL_LINE);
+    for (GLenum mode = GL_POINTS; mode <= GL_POLYGON; ++mode) {
+        const std::vector<float> expected = feedback([&] { DrawByVertex(mode, mesh, indices); });
+        EXPECT_GT(expected.size(), 100u);
+        EXPECT_EQ(feedback([&] { DrawIndexed<GLuint>(mode, GL_UNSIGNED_INT, indices); }), expected) << mode;
+    }
 }
 
 TEST_P(ArrayDraws, TakeWhatHasNoArrayFromTheCurrentState) {
