@@ -13,16 +13,7 @@ constexpr DWORD BusyWordTimeout = 10000;  // a holder may be in a long wait of i
 
 // ---- The busy word -------------------------------------------------------------------------------------------------
 
-static uint32_t ThreadInRing;  // 1 while a thread of this process holds the ring
-
-static void WaitForOtherThreads() {
-    for (int tries = 0; InterlockedExchange(&ThreadInRing, 1u) != 0; ++tries) {
-        Sleep(tries > 10);
-    }
-}
-
-RingLock::RingLock(GLContext* context) : context(context) {
-    WaitForOtherThreads();
+RingLock::RingLock(GLContext* context) : threads(&VertexRingSection), context(context) {
     SharedQueueBlock* shared = context->device.shared;
     bool waiting = false;
     const DWORD start = GetTickCount();
@@ -44,7 +35,6 @@ RingLock::RingLock(GLContext* context) : context(context) {
 
 RingLock::~RingLock() {
     InterlockedExchange(&context->device.shared->busy, 0u);
-    InterlockedExchange(&ThreadInRing, 0u);
 }
 
 // ---- Bookkeeping ---------------------------------------------------------------------------------------------------

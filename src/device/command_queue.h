@@ -52,6 +52,7 @@ public:
     RingLock(const RingLock&) = delete;
 
 private:
+    SectionLock threads;
     GLContext* context;
 };
 

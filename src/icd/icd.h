@@ -25,6 +25,17 @@ struct GlobalLock {
     GlobalLock(const GlobalLock&) = delete;
 };
 
+// Locks of the process in which nobody takes another one: for texture memory and for the ring of vertex slots. The
+// system lets a thread that ends the process pass when it stopped the others while they held them.
+extern CRITICAL_SECTION TextureMemorySection, VertexRingSection;
+
+struct SectionLock {
+    explicit SectionLock(CRITICAL_SECTION* section) : section(section) { EnterCriticalSection(section); }
+    ~SectionLock() { LeaveCriticalSection(section); }
+    SectionLock(const SectionLock&) = delete;
+    CRITICAL_SECTION* section;
+};
+
 extern HINSTANCE ModuleHandle;
 extern bool IsWindows9x;
 extern bool FlipSuspended;      // the application lost the screen while it flipped
@@ -262,11 +273,8 @@ struct DrawableRecord {
 };
 
 // Holds a drawable's lock.
-struct DrawableLock {
-    explicit DrawableLock(DrawableBuffers* buffers) : section(&buffers->lock) { EnterCriticalSection(section); }
-    ~DrawableLock() { LeaveCriticalSection(section); }
-    DrawableLock(const DrawableLock&) = delete;
-    CRITICAL_SECTION* section;
+struct DrawableLock : SectionLock {
+    explicit DrawableLock(DrawableBuffers* buffers) : SectionLock(&buffers->lock) {}
 };
 // The same lock, taken for a context: tells it first what happened to the window since.
 void LockDrawable(DrawableBuffers* buffers, GLContext* context);

@@ -25,7 +25,7 @@ static bool ProcessDetach() {
     const bool detached = FreeThreadSlots();
     FreeNullContext();
     CloseErrorLog();
-    DeleteProcessLock();
+    DeleteProcessLocks();
     return detached;
 }
 
@@ -40,7 +40,7 @@ static bool ProcessAttach(HINSTANCE instance) {
     if (!AllocateThreadSlots()) {
         return false;
     }
-    CreateProcessLock();
+    CreateProcessLocks();
     LibraryAttached = true;
     const bool ready = CreateNullContext() && AttachThread() && AttachDevice();
     if (!ready) {

@@ -14,17 +14,22 @@ struct ThreadRecord {
 
 static ThreadRecord* Threads;
 static CRITICAL_SECTION ProcessLock;
+CRITICAL_SECTION TextureMemorySection, VertexRingSection;
 
 static DWORD ContextSlot, RecordSlot;
 uint32_t ContextSlotOffset;
 static uint32_t RecordSlotOffset;
 
-void CreateProcessLock() {
-    InitializeCriticalSection(&ProcessLock);
+void CreateProcessLocks() {
+    for (CRITICAL_SECTION* section : {&ProcessLock, &TextureMemorySection, &VertexRingSection}) {
+        InitializeCriticalSection(section);
+    }
 }
 
-void DeleteProcessLock() {
-    DeleteCriticalSection(&ProcessLock);
+void DeleteProcessLocks() {
+    for (CRITICAL_SECTION* section : {&ProcessLock, &TextureMemorySection, &VertexRingSection}) {
+        DeleteCriticalSection(section);
+    }
 }
 
 GlobalLock::GlobalLock() {

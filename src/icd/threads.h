@@ -9,8 +9,8 @@ extern bool LibraryAttached;
 // Every context gets a copy, with its own record as the owner.
 extern const AllocatorTable ContextAllocator;
 
-void CreateProcessLock();
-void DeleteProcessLock();
+void CreateProcessLocks();
+void DeleteProcessLocks();
 
 // Takes the library's two thread-local slots; false when the system has none left that the thread environment block
 // holds.

@@ -1,7 +1,6 @@
 // Which textures lie in texture memory, and which of them make room for others. The memory is one for all contexts of
 // the process. What a texture gives up stays there while a context may have commands that name it.
 #include <algorithm>
-#include <mutex>
 
 #include "device/device.h"
 #include "glcore/glcore.h"
@@ -18,7 +17,6 @@ struct TextureSurfaces {
 
 constexpr int EvictedAtOnce = 5;
 
-static std::mutex Guard;                                         // nobody takes another lock of the driver inside
 static TextureSurfaces List = {.older = &List, .newer = &List};  // its newer one is the oldest of all
 static int GivenUpCount;                                         // surfaces that are only kept
 static uint32_t UserBits;                                        // those that contexts have
@@ -80,7 +78,7 @@ static bool BecomeUser(GLContext* context) {
 }
 
 void LetGoTextures(GLContext* context) {
-    const std::lock_guard guard(Guard);
+    const SectionLock guard(&TextureMemorySection);
     const uint32_t bit = context->textures.userBit;
     ForEachSurfaces([bit](TextureSurfaces* surfaces) { RemoveUser(surfaces, bit); });
     UserBits &= ~bit;
@@ -89,7 +87,7 @@ void LetGoTextures(GLContext* context) {
 }
 
 void EvictTextures() {
-    const std::lock_guard guard(Guard);
+    const SectionLock guard(&TextureMemorySection);
     ForEachSurfaces([](TextureSurfaces* surfaces) {
         if (surfaces->object) {
             GiveUp(surfaces->object);
@@ -98,7 +96,8 @@ void EvictTextures() {
 }
 
 void InvalidateTexture(TextureObject* object) {
-    const std::lock_guard guard(Guard);  // others may be giving it up, and an object without surfaces may end at once
+    const SectionLock guard(
+        &TextureMemorySection);  // others may be giving it up, and an object without surfaces may end at once
     GiveUp(object);
 }
 
@@ -115,7 +114,7 @@ static bool MayLeave(const GLContext* context, const TextureObject* object) {
 }
 
 static int CountThoseWhoMayLeave(const GLContext* context) {
-    const std::lock_guard guard(Guard);
+    const SectionLock guard(&TextureMemorySection);
     int count = 0;
     ForEachSurfaces([&](const TextureSurfaces* surfaces) { count += MayLeave(context, surfaces->object); });
     return count;
@@ -125,7 +124,7 @@ static int CountThoseWhoMayLeave(const GLContext* context) {
 // of the oldest textures as asked for. Answers their number.
 static int MakeRoom(GLContext* context, int count) {
     context->procs.finishEngine(context);
-    const std::lock_guard guard(Guard);
+    const SectionLock guard(&TextureMemorySection);
     const uint32_t bit = context->textures.userBit;
     int evicted = 0, freed = 0;
     ForEachSurfaces([&](TextureSurfaces* surfaces) {
@@ -184,7 +183,7 @@ static HRESULT CreateSurfaces(GLContext* context, TextureObject* object) {
 
 // Makes the context a user of the texture's surfaces. Where there are none it makes them, when it may.
 static HRESULT Place(GLContext* context, TextureObject* object, bool mayCreate) {
-    const std::lock_guard guard(Guard);
+    const SectionLock guard(&TextureMemorySection);
     if (!BecomeUser(context)) {
         return DDERR_GENERIC;
     }
