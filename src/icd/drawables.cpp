@@ -35,12 +35,14 @@ static void DropDrawablesWithoutWindow() {
     });
 }
 
-// What happens to a window is told on its thread, which may never call OpenGL.
+// What happens to a window, or to one that it lies in, is told on that one's thread, which may never call OpenGL.
 static void FollowMessages(HWND window) {
-    DWORD processId = 0;
-    const DWORD threadId = GetWindowThreadProcessId(window, &processId);
-    if (processId == GetCurrentProcessId()) {
-        HookThread(threadId);
+    for (; window; window = GetParent(window)) {
+        DWORD processId = 0;
+        const DWORD threadId = GetWindowThreadProcessId(window, &processId);
+        if (processId == GetCurrentProcessId()) {
+            HookThread(threadId);
+        }
     }
 }
 

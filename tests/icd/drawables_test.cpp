@@ -44,6 +44,24 @@ TEST(Drawables, FollowTheWindowOfAnotherThread) {
     }
 }
 
+TEST(Drawables, FollowTheParentOfAnotherThread) {
+    const TestWindow parent({.client = {100, 50, 300, 250}, .context = false});
+    SecondThread drawing;
+    std::unique_ptr<TestWindow> window;
+    drawing.Do([&] {
+        window = std::make_unique<TestWindow>(WindowOptions{
+            .client = {0, 0, 64, 64}, .className = "Child", .style = WS_CHILD | WS_VISIBLE, .parent = parent.window});
+    });
+    SetWindowPos(parent.window, nullptr, 400, 300, 0, 0, SWP_NOSIZE | SWP_NOZORDER);
+    drawing.Do([&] {
+        glClearColor(0, 1, 0, 1);
+        glClear(GL_COLOR_BUFFER_BIT);
+        EXPECT_TRUE(SwapBuffers(window->dc));
+    });
+    EXPECT_EQ(window->ScreenPixel(2, 2), 0x00FF00u);
+    drawing.Do([&] { window.reset(); });
+}
+
 TEST(Drawables, FollowTheParentOfManyWindows) {
     TestWindow parent({.client = {100, 50, 900, 150}, .context = false});
     std::vector<std::unique_ptr<TestWindow>> windows;
