@@ -34,7 +34,7 @@ void ApplyViewport(GLContext* context) {
     context->codegen.dirty |= CodeDirtyPlaces;
 
     auto enlarge = [&window](int axis, float origin, int by) {
-        window.center[axis] = (window.center[axis] - (origin + 0.5f)) * float(by) + (origin + 0.5f);
+        window.center[axis] = (window.center[axis] - origin) * float(by) + origin;
         window.scale[axis] *= float(by);
     };
     if (const Magnification by = PlaceMagnification(context); by.x * by.y != 1) {
@@ -46,8 +46,8 @@ void ApplyViewport(GLContext* context) {
 void ToOwnPixels(const GLContext* context, float place[2]) {
     const WindowTransform& window = context->window;
     if (const Magnification by = PlaceMagnification(context); by.x * by.y != 1) {
-        place[0] = (place[0] - (window.originXF + 0.5f)) / float(by.x) + (window.originXF + 0.5f);
-        place[1] = (place[1] - (window.originYF + 0.5f)) / float(by.y) + (window.originYF + 0.5f);
+        place[0] = (place[0] - window.originXF) / float(by.x) + window.originXF;
+        place[1] = (place[1] - window.originYF) / float(by.y) + window.originYF;
     }
 }
 

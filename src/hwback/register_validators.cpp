@@ -192,8 +192,6 @@ void SetHwClipRect(GLContext* context, int x0, int y0, int x1, int y1) {
         x1 *= by.x;
         y0 *= by.y;
         y1 *= by.y;
-        x0 -= x0 != 0;
-        y0 -= y0 != 0;
     } else if (Interleaved()) {
         y1 /= 2;
     }

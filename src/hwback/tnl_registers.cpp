@@ -26,13 +26,13 @@ void EmitViewportRegs(GLContext* context) {
     const ViewportState& viewport = context->state.viewport;
     const WindowTransform& window = context->window;
     float scale[3] = {float(viewport.width), -float(viewport.height), float(viewport.zFar - viewport.zNear)};
-    float offset[3] = {float(viewport.x) - 0.5f,
-                       float(window.drawableHeight) - window.epsilon - float(viewport.y) - 0.5f, float(viewport.zNear)};
+    float offset[3] = {float(viewport.x), float(window.drawableHeight) - window.epsilon - float(viewport.y),
+                       float(viewport.zNear)};
     const Magnification by = VertexMagnification(context);
     scale[0] *= float(by.x);
     scale[1] *= float(by.y);
-    offset[0] *= float(by.x);
-    offset[1] *= float(by.y);
+    offset[0] = offset[0] * float(by.x) - 0.5f;  // the chip counts from the middle of the first pixel
+    offset[1] = offset[1] * float(by.y) - 0.5f;
     if (Config.viewportDiv) {
         for (int i = 0; i < 2; ++i) {
             scale[i] /= float(Config.viewportDiv);

@@ -11,7 +11,7 @@
 static float PlaceInViewport(const WindowTransform& window, int axis, float origin, int magnification, float value) {
     const float reach = std::fabs(window.scale[axis]);
     value = std::min(std::max(value, window.center[axis] - reach), window.center[axis] + reach);
-    return magnification == 1 ? value : (value - (origin + 0.5f)) / float(magnification) + (origin + 0.5f);
+    return magnification == 1 ? value : (value - origin) / float(magnification) + origin;
 }
 
 static bool IsPlace(float value) {

@@ -173,7 +173,24 @@ TEST_P(SupersampledFront, IsDrawnInTheWindowsOwnPixels) {
     }
 }
 
-INSTANTIATE_TEST_SUITE_P(Chips, SupersampledFront, testing::Values(7, 16),
+TEST_P(SupersampledFront, HasWholePixelsAtStraightEdges) {
+    Sim::SetChip(GetParam(), 0x80);
+    TestWindow window({.pixelFormat = FourSamples});
+    glRectf(-1, -1, 1, 1);
+    glEnable(GL_SCISSOR_TEST);
+    glScissor(50, 60, 100, 40);
+    glColor3f(0, 1, 0);
+    glRectf(-1, -1, 1, 1);
+    SwapBuffers(window.dc);
+    for (const auto& [x, y] : {std::pair(0, 0), {255, 255}, {49, 170}, {150, 170}, {100, 155}, {100, 196}}) {
+        EXPECT_EQ(window.ScreenPixel(x, y), 0xFFFFFFu) << x << ", " << y;
+    }
+    for (const auto& [x, y] : {std::pair(50, 156), {149, 195}}) {
+        EXPECT_EQ(window.ScreenPixel(x, y), 0x00FF00u) << x << ", " << y;
+    }
+}
+
+INSTANTIATE_TEST_SUITE_P(Chips, SupersampledFront, testing::Values(7, 16, 17),
                          [](const auto& info) { return "Index" + std::to_string(info.param); });
 
 // What was drawn over in the window's own pixels is there for every context of the window.
