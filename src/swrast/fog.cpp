@@ -43,11 +43,10 @@ FogMethod FindFogMethod(const GLContext* context) {
     if (!HasMode(context, RMF_VERTEX_FOG)) {
         return FogMethod::None;
     }
-    if (HasMode(context, RMF_TEXTURE)) {  // fog lies over the texture
+    if (context->visual.rgba) {  // between the vertices a fogged colour isn't what the colour and the fog make there
         return FogMethod::Factors;
     }
-    const bool lightingFogs = !context->visual.rgba && HasMode(context, RMF_SMOOTH);
-    return lightingFogs ? FogMethod::None : FogMethod::Vertices;
+    return HasMode(context, RMF_SMOOTH) ? FogMethod::None : FogMethod::Vertices;  // which lighting fogs
 }
 
 void BlendBufferFog(const GLContext* context, float color[4], float factor) {

@@ -132,6 +132,19 @@ const struct {
          }
          glEnd();
      }},
+    {"mist of its own",
+     [] {
+         const auto fogCoord = ExtensionProc<PFNGLFOGCOORDFEXTPROC>("glFogCoordfEXT");
+         glFogi(GL_FOG_COORDINATE_SOURCE_EXT, GL_FOG_COORDINATE_EXT);
+         glFogi(GL_FOG_MODE, GL_LINEAR);
+         glEnable(GL_FOG);
+         glBegin(GL_TRIANGLES);
+         for (int i = 0; i < 3; ++i) {  // black at both ends of a side, but not between them
+             glColor3f(float(i == 0), float(i == 0), float(i == 2)), fogCoord(float(i == 0));
+             glVertex2i(2 * (i == 1) - 1, 2 * (i == 2) - 1);
+         }
+         glEnd();
+     }},
     {"culled", [] { glEnable(GL_CULL_FACE), Ring(GL_TRIANGLE_FAN, 30), glCullFace(GL_FRONT), Ring(GL_TRIANGLES, 60); }},
     {"outlines", [] { glPolygonMode(GL_FRONT_AND_BACK, GL_LINE), Ring(GL_QUAD_STRIP, 50), Ring(GL_POLYGON, 9, 1); }},
     {"corners", [] { glPolygonMode(GL_FRONT_AND_BACK, GL_POINT), Ring(GL_QUADS, 24); }},
