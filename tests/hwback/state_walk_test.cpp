@@ -42,7 +42,7 @@ void SetModelView(int value) {
 
 // What follows is done on a unit, and the first one is active again.
 template <class Body> void OnUnit(int unit, Body body) {
-    static const auto activate = ExtensionProc<PFNGLACTIVETEXTUREARBPROC>("glActiveTextureARB");
+    const auto activate = ExtensionProc<PFNGLACTIVETEXTUREARBPROC>("glActiveTextureARB");
     activate(GL_TEXTURE0 + GLenum(unit));
     body();
     activate(GL_TEXTURE0);
