@@ -96,8 +96,8 @@ void EvictTextures() {
 }
 
 void InvalidateTexture(TextureObject* object) {
-    const SectionLock guard(
-        &TextureMemorySection);  // others may be giving it up, and an object without surfaces may end at once
+    // Others may be giving it up, and an object without surfaces may end at once.
+    const SectionLock guard(&TextureMemorySection);
     GiveUp(object);
 }
 
