@@ -4,7 +4,7 @@
 #include "arrays/converted_vertices.h"
 #include "arrays/direct_draws.h"
 #include "arrays/elements.h"
-#include "arrays/record_arrays.h"
+#include "arrays/record_draws.h"
 #include "dlist/dlist.h"
 #include "glcore/glcore.h"
 #include "hwback/hwback.h"
@@ -32,102 +32,6 @@ void APIENTRY ExecArrayElement(GLint i) {
         ValidatePending(context);
     }
     EmitElement(context->arrays, uint32_t(i));
-}
-
-// ---- Records for the driver's transform ----------------------------------------------------------------------------
-
-static bool GathersRecords(const GLContext* context) {
-    return context->geometry.batch.form == BatchForm::Records &&
-           DriverTransforms(context, ClassOfMode(context->geometry.mode));
-}
-
-static void FetchElements(const GLContext* context, const RecordArrays& arrays, const uint32_t* elements,
-                          const NewRecords& records) {
-    for (int i = 0; i < arrays.count; ++i) {
-        arrays.list[i].fetch(context, arrays.list[i], elements, records.count, records.first);
-    }
-}
-
-// Some triangles of an element list, with each element once.
-struct SharedElements {
-    uint32_t elements[TransformBatchSize];
-    uint8_t corners[6 * TransformBatchSize];
-    int count = 0, cornerCount = 0;
-
-    template <class Elements> SharedElements(const Elements& list, int first) {
-        uint8_t numbers[256] = {};  // by the low bits of an element: the last one that had them
-        for (int i = first; i + 2 < list.count && count + 3 <= TransformBatchSize && cornerCount < int(sizeof corners);
-             i += 3) {
-            uint8_t* triangle = corners + cornerCount;
-            for (int corner = 0; corner < 3; ++corner) {
-                const uint32_t element = list[i + corner];
-                uint8_t& number = numbers[element % sizeof numbers];
-                if (number >= count || elements[number] != element) {
-                    number = Add(element);
-                }
-                triangle[corner] = number;
-            }
-            // One that is two corners of a triangle is two vertices: each begins a side.
-            if (triangle[1] == triangle[0]) {
-                triangle[1] = Add(list[i + 1]);
-            }
-            if (triangle[2] == triangle[0] || triangle[2] == triangle[1]) {
-                triangle[2] = Add(list[i + 2]);
-            }
-            cornerCount += 3;
-        }
-    }
-
-private:
-    uint8_t Add(uint32_t element) {
-        elements[count] = element;
-        return uint8_t(count++);
-    }
-};
-
-// Transforms vertices that triangles share once. Answers how many elements it drew: from there on they share none.
-template <class Elements>
-static int DrawSharedElements(GLContext* context, const RecordArrays& arrays, const Elements& elements) {
-    int done = 0;
-    while (done < elements.count) {
-        const SharedElements shared(elements, done);
-        if (shared.count == shared.cornerCount) {
-            break;
-        }
-        const NewRecords records = AddRecords(context, shared.count);
-        FetchElements(context, arrays, shared.elements, records);
-        if (!BuffersAreStale(context)) {
-            RenderSharedTriangles(context, records.first, records.count, {shared.corners, shared.cornerCount});
-        }
-        context->geometry.batch.count = 0;
-        done += shared.cornerCount;
-    }
-    return done;
-}
-
-// The records of vertices that the driver transforms take the arrays as they are. False when some array needs more.
-template <class Elements> static bool FillRecords(GLContext* context, const Elements& elements) {
-    const RecordArrays arrays = GathersRecords(context) ? FindRecordArrays(context) : RecordArrays{};
-    if (!arrays.count) {
-        return false;
-    }
-    int done = 0;
-    if constexpr (!std::is_same_v<Elements, ElementRange>) {
-        done = context->geometry.mode == GL_TRIANGLES ? DrawSharedElements(context, arrays, elements) : 0;
-    }
-    while (done < elements.count) {
-        const NewRecords records = AddRecords(context, elements.count - done);
-        uint32_t run[TransformBatchSize];
-        for (int i = 0; i < records.count; ++i) {
-            run[i] = elements[done + i];
-        }
-        FetchElements(context, arrays, run, records);
-        done += records.count;
-    }
-    if (context->state.enable.bits & EnableLighting) {
-        context->geometry.batch.colorChanged = true;  // glEnd gives materials that followed an array the current colour
-    }
-    return true;
 }
 
 // ---- Checks --------------------------------------------------------------------------------------------------------
@@ -168,55 +72,6 @@ template <class Elements> static bool DrawDirectly(GLContext* context, GLenum mo
         DrawWords(context, mode, words, elements);
     }
     return words.writeRange;
-}
-
-// Short runs of no more than places and colours: what follows would cost them more than all else.
-static bool DrawPlainVertices(GLContext* context, const PackedVertices& vertices, int count) {
-    ImmediateBatch& batch = context->geometry.batch;
-    uint32_t* out = batch.cursor;
-    if (batch.form != BatchForm::DirectPlain || out >= batch.writeLimit || batch.writeLimit - out <= count * 4) {
-        return false;
-    }
-    const uint32_t* vertex = vertices.first;
-    const uint32_t* color = vertices.color ? vertex + vertices.color : &context->state.current.packedColor;
-    const uint32_t colorStep = vertices.color ? vertices.words : 0;
-    for (int i = 0; i < count; ++i) {
-        memcpy(out, vertex, 12);
-        out[3] = *color;
-        vertex += vertices.words;
-        color += colorStep;
-        out += 4;
-    }
-    batch.cursor = out;
-    batch.count += count;
-    return true;
-}
-
-static bool FillRecordsPacked(GLContext* context, const PackedVertices& vertices, int count) {
-    if (!GathersRecords(context) || !RecordsTakeAttribs(context)) {
-        return false;
-    }
-    for (int done = 0; done < count;) {
-        const NewRecords records = AddRecords(context, count - done);
-        FetchPacked(context, vertices, done, records.count, records.first);
-        done += records.count;
-    }
-    return true;
-}
-
-bool DrawPackedVertices(GLContext* context, const PackedVertices& vertices, int count, bool alone) {
-    if (DrawPlainVertices(context, vertices, count) || FillRecordsPacked(context, vertices, count)) {
-        return true;
-    }
-    const ImmediateBatch& batch = context->geometry.batch;
-    const bool takesWords =
-        batch.form >= BatchForm::Direct || (batch.form == BatchForm::Records && alone && batch.count == 0);
-    VertexWords words;
-    if (!takesWords || !context->hw.copiesAttribs || !FindPackedWords(context, vertices, &words)) {
-        return false;
-    }
-    DrawWords(context, context->geometry.mode, words, ElementRange{count, 0});
-    return true;
 }
 
 // Draws go the first road that takes their arrays: numbers of vertices that lie converted, vertices as the chip reads

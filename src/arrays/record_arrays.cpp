@@ -69,16 +69,18 @@ template <Use Kind> static void Add(RecordArrays& arrays, const VertexArrayRecor
     }
 }
 
-bool RecordsTakeAttribs(const GLContext* context) {
-    return !(context->state.enable.bits & EnableVertexProgram) && context->visual.rgba;
+static bool TakesRecords(const GLContext* context) {
+    return context->geometry.batch.form == BatchForm::Records &&
+           DriverTransforms(context, ClassOfMode(context->geometry.mode)) &&
+           !(context->state.enable.bits & EnableVertexProgram) && context->visual.rgba;
 }
 
 RecordArrays FindRecordArrays(const GLContext* context) {
     const ClientArrayState& client = context->arrays.client;
     const uint32_t enabled = client.enabledMask, state = context->state.enable.bits;
     const bool lighting = state & EnableLighting;
-    if (!client.vertex.pointer || !(enabled & ArrayVertex) || client.vertex.size == 4 || client.genericMask ||
-        enabled & ArrayEdgeFlag || !RecordsTakeAttribs(context)) {
+    if (!TakesRecords(context) || !client.vertex.pointer || !(enabled & ArrayVertex) || client.vertex.size == 4 ||
+        client.genericMask || enabled & ArrayEdgeFlag) {
         return {};
     }
     RecordArrays arrays = {};
@@ -92,6 +94,13 @@ RecordArrays FindRecordArrays(const GLContext* context) {
         Add<Use::TexCoord>(arrays, client.texCoord[unit], client.texCoordMask >> unit & 1, unit);
     }
     return arrays;
+}
+
+void FetchElements(const GLContext* context, const RecordArrays& arrays, const uint32_t* elements,
+                   const NewRecords& records) {
+    for (int i = 0; i < arrays.count; ++i) {
+        arrays.list[i].fetch(context, arrays.list[i], elements, records.count, records.first);
+    }
 }
 
 // ---- Packed vertices -----------------------------------------------------------------------------------------------
@@ -111,7 +120,8 @@ static void FetchColor(const GLContext* context, const PackedVertices& vertices,
     lit ? Store<Use::TrackedColor>(context, color, 0, record) : Store<Use::Color>(context, color, 0, record);
 }
 
-void FetchPacked(const GLContext* context, const PackedVertices& vertices, int first, int count, Vertex* records) {
+static void FetchPacked(const GLContext* context, const PackedVertices& vertices, int first, int count,
+                        Vertex* records) {
     const uint32_t state = context->state.enable.bits;
     const bool colored = vertices.color && (!(state & EnableLighting) || state & EnableColorMaterial);
     const uint32_t* vertex = vertices.first + first * vertices.words;
@@ -131,4 +141,16 @@ void FetchPacked(const GLContext* context, const PackedVertices& vertices, int f
             }
         }
     }
+}
+
+bool FillRecordsPacked(GLContext* context, const PackedVertices& vertices, int count) {
+    if (!TakesRecords(context)) {
+        return false;
+    }
+    for (int done = 0; done < count;) {
+        const NewRecords records = AddRecords(context, count - done);
+        FetchPacked(context, vertices, done, records.count, records.first);
+        done += records.count;
+    }
+    return true;
 }

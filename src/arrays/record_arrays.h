@@ -1,7 +1,8 @@
-// Draws whose vertices the driver transforms: its records are filled from the arrays, an attribute at a time.
+// Fills the records of vertices that the driver transforms from the arrays, an attribute at a time.
 #pragma once
 
 #include "arrays/arrays.h"
+#include "geometry/immediate_batch.h"
 
 // Reads an attribute of some elements into as many records.
 struct RecordArray {
@@ -14,12 +15,13 @@ struct RecordArray {
 
 struct RecordArrays {
     RecordArray list[5 + MaxTextureUnits];
-    int count;  // 0: the vertices have to go through the entry points
+    int count;
 };
 
+// What fills the records of the open primitive; none when its vertices have to go through the entry points.
 RecordArrays FindRecordArrays(const GLContext* context);
+void FetchElements(const GLContext* context, const RecordArrays& arrays, const uint32_t* elements,
+                   const NewRecords& records);
 
-// False while vertices have more attributes than the fixed ones.
-bool RecordsTakeAttribs(const GLContext* context);
-// The same for packed vertices, all attributes of one after the other.
-void FetchPacked(const GLContext* context, const PackedVertices& vertices, int first, int count, Vertex* records);
+// Adds packed vertices to the open primitive; false, with nothing done, when they have to go another way.
+bool FillRecordsPacked(GLContext* context, const PackedVertices& vertices, int count);
