@@ -180,7 +180,7 @@ static void TexImage(GLContext* context, const TextureCall& call, GLenum interna
     const int face = TextureFaceOf(call.target);
     TextureLevel* level = &object->faces[face][call.number];
     if (!AllocCalledLevel(context, object, call, blocks ? blocks->format : PlainFormat(internalFormat), border)) {
-        return LevelChanged(context, object, face, call.number);
+        return;
     }
     if (pixels && blocks) {
         CompressLevel(context, *level, format, type, pixels);

@@ -56,6 +56,7 @@ static bool Resize(GLContext* context, TextureLevel* level, uint64_t size) {
     if (!data) {
         context->allocator.release(context, level->data);
         *level = {.requestedFormat = 1};
+        MarkDirty(context, DIRTY_TEXTURE);
         SetGLError(GL_OUT_OF_MEMORY);
         return false;
     }

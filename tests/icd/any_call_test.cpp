@@ -54,7 +54,8 @@ class Call {
 public:
     Call(std::string_view name, std::string_view parameters) : name(name), parameters(parameters) {
         auto named = [name](const char* text) { return name.find(text) != name.npos; };
-        sizes = parameters.find('*') != parameters.npos || named("Array") || named("Element") || named("PixelStore");
+        sizes = parameters.find('*') != parameters.npos || named("Array") || named("Element") || named("PixelStore") ||
+                named("EvalMesh");
     }
 
     template <class Result, class... Arguments> void Do(Result(APIENTRY* procedure)(Arguments...)) {
@@ -76,8 +77,9 @@ private:
 
     template <class T> T Number() {
         if constexpr (std::is_floating_point_v<T>) {
-            return Random() % 4 ? T(int(Random() % 2001) - 1000) / 500
-                                : OneOf<T>({NAN, INFINITY, -INFINITY, T(3e38), T(1e-40), 0, T(-0.0), 4294967296});
+            const bool wild = Random() % 4 == 0 && name.find("PixelStore") == name.npos;  // a size, too
+            return wild ? OneOf<T>({NAN, INFINITY, -INFINITY, T(3e38), T(1e-40), 0, T(-0.0), 4294967296})
+                        : T(int(Random() % 2001) - 1000) / 500;
         }
         return T(sizes || Random() % 4 ? int(Random() % 64) : OneOf({INT_MIN, INT_MAX, -1, 2049, 65536}));
     }
@@ -105,7 +107,7 @@ private:
     }
 
     std::string_view name, parameters;
-    bool sizes;  // numbers may say how much is read or written
+    bool sizes;  // numbers may say how much is read, written or drawn
     size_t enumCount = 0;
 };
 

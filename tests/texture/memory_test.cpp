@@ -120,6 +120,26 @@ TEST_P(TextureMemory, BeginsWithTheBaseLevel) {
     expectBase(0, 2);
 }
 
+// The texture has lost its image, which no primitive may use any longer.
+TEST_P(TextureMemory, TexturesNothingWithoutMemoryForAnImage) {
+    const std::function<void()> calls[] = {
+        [] { SetImage(32, 32); },
+        [] { glCopyTexImage2D(GL_TEXTURE_2D, 0, GL_RGB8, 0, 0, 32, 32, 0); },
+    };
+    for (GLenum buffer : {GL_BACK, GL_FRONT_AND_BACK}) {  // by the chip, by the processor
+        glDrawBuffer(buffer);
+        for (const auto& call : calls) {
+            SetImage(64, 64);
+            EXPECT_EQ(Draw().At(32, 32), Texel(32, 32));
+            Sim::Fail("GlobalAlloc", 0, 100);
+            call();
+            Sim::StopFailing("GlobalAlloc");
+            EXPECT_EQ(glGetError(), GLenum(GL_OUT_OF_MEMORY));
+            EXPECT_EQ(Draw().At(32, 32), 0xFFFFFFu);
+        }
+    }
+}
+
 // And they look the same by the processor, which takes them from elsewhere.
 TEST_P(TextureMemory, HoldsTexelsAsTheChipReadsThem) {
     const uint32_t entry = 0x40302010;
