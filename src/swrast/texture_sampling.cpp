@@ -137,7 +137,7 @@ TexelBytes Compare(const TextureLevel& level, const TextureObject* object, int r
 int WrapRarely(GLenum mode, int index, int size) {
     switch (mode) {
         case GL_MIRRORED_REPEAT: return index & size ? ~index & (size - 1) : index & (size - 1);
-        case GL_CLAMP_TO_BORDER: return index;  // the border lies beyond the texels
+        case GL_CLAMP_TO_BORDER: return std::clamp(index, -1, size);  // the border
         default: return std::clamp(index, 0, size - 1);
     }
 }

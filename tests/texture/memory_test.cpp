@@ -758,6 +758,11 @@ TEST_P(TextureMemory, ShowsBorders) {
     glTexSubImage2D(GL_TEXTURE_2D, 0, 0, 0, 1, 1, GL_BGRA, GL_UNSIGNED_BYTE, &green);
     glTexParameteri(GL_TEXTURE_2D, GL_TEXTURE_MAG_FILTER, GL_NEAREST);
     EXPECT_EQ(Draw().Count(0x00FF00), 16 * 16);
+    glTexParameteri(GL_TEXTURE_2D, GL_TEXTURE_WRAP_S, GL_CLAMP_TO_BORDER);
+    glTexParameteri(GL_TEXTURE_2D, GL_TEXTURE_WRAP_T, GL_CLAMP_TO_BORDER);
+    glMatrixMode(GL_TEXTURE);
+    glScalef(4, 4, 1);
+    EXPECT_EQ(Draw().Count(0xFF0000), 64 * 64 - 16 * 16);
 }
 
 }  // namespace
