@@ -36,24 +36,22 @@ template <class Body> static void ForEachRun(GLContext* context, uint32_t otherB
     UnlockBuffers(context, MaskAccum | otherBuffers);
 }
 
+// A pixel in the low half of a register.
+static __m128i Load(const AccumPixel& pixel) {
+    return _mm_loadl_epi64(reinterpret_cast<const __m128i*>(&pixel));
+}
+static void Store(AccumPixel& pixel, __m128i value) {
+    _mm_storel_epi64(reinterpret_cast<__m128i*>(&pixel), value);
+}
+
 // Towards zero, the low 16 bits of the result.
-static AccumPixel CutOff(Quad value) {
-    int32_t whole[4];
-    _mm_storeu_si128(reinterpret_cast<__m128i*>(whole), _mm_cvttps_epi32(value));
-    return {{int16_t(whole[0]), int16_t(whole[1]), int16_t(whole[2]), int16_t(whole[3])}};
+static __m128i CutOff(Quad value) {
+    const __m128i lowBits = _mm_srai_epi32(_mm_slli_epi32(_mm_cvttps_epi32(value), 16), 16);
+    return _mm_packs_epi32(lowBits, lowBits);
 }
 
-static Quad Widen(const AccumPixel& pixel) {
-    const int16_t* channels = pixel.channels;
-    return Quad{float(channels[0]), float(channels[1]), float(channels[2]), float(channels[3])};
-}
-
-static AccumPixel operator+(const AccumPixel& a, const AccumPixel& b) {
-    AccumPixel sum;
-    for (int i = 0; i < 4; ++i) {
-        sum.channels[i] = int16_t(a.channels[i] + b.channels[i]);
-    }
-    return sum;
+static Quad Widen(__m128i pixel) {
+    return _mm_cvtepi32_ps(_mm_srai_epi32(_mm_unpacklo_epi16(pixel, pixel), 16));
 }
 
 // ---- The operations of glAccum -------------------------------------------------------------------------------------
@@ -66,14 +64,17 @@ template <class Combine> static void Collect(GLContext* context, float value, Co
         float colors[MaxAccumRun][4];
         buffers.read->fetch(buffers.read, run.x, run.y, run.count, colors);
         for (int i = 0; i < run.count; ++i) {
-            run.pixels[i] = combine(run.pixels[i], CutOff(factor * QuadOf(colors[i])));
+            Store(run.pixels[i], combine(Load(run.pixels[i]), CutOff(factor * QuadOf(colors[i]))));
         }
     });
 }
 
 template <class Function> static void Change(GLContext* context, Function function) {
-    ForEachRun(context, 0,
-               [&](const AccumRun& run) { std::transform(run.pixels, run.pixels + run.count, run.pixels, function); });
+    ForEachRun(context, 0, [&](const AccumRun& run) {
+        for (int i = 0; i < run.count; ++i) {
+            Store(run.pixels[i], function(Load(run.pixels[i])));
+        }
+    });
 }
 
 // Neither blending nor logic operations touch what comes back.
@@ -95,7 +96,7 @@ static void Return(GLContext* context, float value) {
     ForEachRun(context, buffers.drawBits, [&](const AccumRun& run) {
         float colors[MaxAccumRun][4];
         for (int i = 0; i < run.count; ++i) {
-            QuadOf(colors[i]) = factor * Widen(run.pixels[i]);
+            QuadOf(colors[i]) = factor * Widen(Load(run.pixels[i]));
         }
         forDrawnBuffers([&](SwColorBuffer* buffer) { buffer->store(buffer, run.x, run.y, run.count, colors); });
     });
@@ -120,13 +121,13 @@ void APIENTRY ExecAccum(GLenum operation, GLfloat value) {
     }
     PreparePixelCommand(context);
     switch (operation) {
-        case GL_ACCUM: return Collect(context, value, [](auto old, auto color) { return old + color; });
+        case GL_ACCUM: return Collect(context, value, [](auto old, auto color) { return _mm_add_epi16(old, color); });
         case GL_LOAD: return Collect(context, value, [](auto, auto color) { return color; });
         case GL_RETURN: return Return(context, value);
         case GL_MULT: return Change(context, [=](auto old) { return CutOff(value * Widen(old)); });
         default: {
-            const AccumPixel added = CutOff(32767 * value + Quad{0.5f, 0.5f, 0.5f, 0.5f});
-            return Change(context, [=](auto old) { return old + added; });
+            const __m128i added = CutOff(32767 * value + Quad{0.5f, 0.5f, 0.5f, 0.5f});
+            return Change(context, [=](auto old) { return _mm_add_epi16(old, added); });
         }
     }
 }
@@ -134,7 +135,7 @@ void APIENTRY ExecAccum(GLenum operation, GLfloat value) {
 // ---- Clears --------------------------------------------------------------------------------------------------------
 
 static void ClearAccumBuffer(SwAccumBuffer* buffer) {
-    const AccumPixel color = CutOff(32767 * QuadOf(buffer->context->state.accumClear));
+    const __m128i color = CutOff(32767 * QuadOf(buffer->context->state.accumClear));
     Change(buffer->context, [=](auto) { return color; });
 }
 
