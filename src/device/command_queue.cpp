@@ -133,9 +133,9 @@ static bool SetupPacketMode(GLContext* context) {
     return true;
 }
 
-// Makes the buffer that all processes share, or joins the one that is there.
+// Makes the buffer that all processes share, or joins the one that is there. Under the ring's lock, like the two steps
+// that follow: the display driver takes the buffer back once the last process has left it.
 static bool ObtainSharedBuffer(GLContext* context) {
-    RingLock lock(context);
     SharedQueueBlock* shared = context->device.shared;
     const uint32_t size = Config.vtxBufBlkSize * SlotBytes();
     if (shared->bufferValid) {
@@ -177,30 +177,34 @@ static void FreeAgpBuffers(AgpCommandBuffer& agp) {
     agp = {};
 }
 
+static bool JoinSharedBuffer(GLContext* context) {
+    const RingLock lock(context);
+    if (!ObtainSharedBuffer(context) || !MapSharedBuffer(context->device.shared)) {
+        return false;
+    }
+    RegisterQueueContext(context, 2);
+    return true;
+}
+
 static bool SetupBufferMode(GLContext* context) {
     DeviceState& device = context->device;
     AgpCommandBuffer& agp = device.agp;
-    if (!device.registerWindow || !OpenSharedQueueBlock(context) || device.sharedIsPrivate ||
-        !ObtainSharedBuffer(context)) {
+    if (!device.registerWindow || !OpenSharedQueueBlock(context) || device.sharedIsPrivate) {
         return false;
     }
-    OutputDebugStringA("Use Buffer Mode\n");
-    if (!MapSharedBuffer(device.shared)) {
-        return false;
-    }
-    agp.base = MappedBuffer.address;
     agp.stagingAllocation = calloc(1, SlotBytes() + 32);
     if (ReadsVerticesFromSystemMemory()) {
         agp.systemMemory = calloc(1, SlotBytes() + 32);
-        agp.base = AlignTo16(agp.systemMemory);
     }
-    if (!agp.stagingAllocation || (ReadsVerticesFromSystemMemory() && !agp.systemMemory)) {
+    if (!agp.stagingAllocation || (ReadsVerticesFromSystemMemory() && !agp.systemMemory) ||
+        !JoinSharedBuffer(context)) {
         FreeAgpBuffers(agp);
         return false;
     }
+    OutputDebugStringA("Use Buffer Mode\n");
+    agp.base = agp.systemMemory ? AlignTo16(agp.systemMemory) : MappedBuffer.address;
     agp.stagingStart = agp.stagingCursor = agp.stagingMark = AlignTo16(agp.stagingAllocation);
     device.writeCursor = &agp.cursor;
-    RegisterQueueContext(context, 2);
     WriteRegister(context, REG_VB_ADDR, device.shared->chipAddress);
     return true;
 }
@@ -228,12 +232,14 @@ bool InitCommandQueue(GLContext* context) {
 }
 
 static void UnregisterQueueContext(GLContext* context) {
+    const RingLock lock(context);
     SharedQueueBlock* shared = context->device.shared;
     const bool lastOfProcess = --QueueContextCount == 0;
     InterlockedDecrement(&shared->contextCount);
     if (!lastOfProcess) {
         return;
     }
+    MappedBuffer = {};
     const uint32_t processes = InterlockedDecrement(&shared->processCount);
     CountModeChange(shared);
     if (processes == 0) {

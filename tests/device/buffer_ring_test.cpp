@@ -114,6 +114,18 @@ TEST(BufferRing, GoesOnAfterAProcessDiedInIt) {
     }
 }
 
+// With the last process the buffer goes, which another one may be about to join.
+TEST(BufferRing, IsNotLeftWhileAnotherProcessIsInIt) {
+    Sim::SetChip(10, 0x80);
+    auto window = std::make_unique<TestWindow>();
+    const RingBlock block;
+    block.words[RingBlock::Busy] = 1;
+    const uint32_t start = Sim::Clock();
+    window.reset();
+    EXPECT_GE(Sim::Clock() - start, 10000u);
+    EXPECT_EQ(block.words[RingBlock::Valid], 0u);
+}
+
 // All contexts of a process use the buffer, or none: one that can't is refused.
 TEST(BufferRing, RefusesAContextThatCantShareIt) {
     Sim::SetChip(10, 0x80);
