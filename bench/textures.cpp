@@ -1,5 +1,6 @@
 // Images of 256 x 256 texels on their way into the driver and on to the chip, beside a copy of their bytes.
 #include <cstring>
+#include <utility>
 #include <vector>
 
 #include "gl_window.h"
@@ -101,5 +102,27 @@ static void BindTexture(benchmark::State& state) {
     }
 }
 BENCHMARK(BindTexture);
+
+// A pixel from the processor, which draws what has a border.
+static void DrawPixel(benchmark::State& state, GLint filter) {
+    const GlWindow window;
+    glEnable(GL_TEXTURE_2D);
+    glTexParameteri(GL_TEXTURE_2D, GL_TEXTURE_MIN_FILTER, filter);
+    glTexParameteri(GL_TEXTURE_2D, GL_TEXTURE_MAG_FILTER, filter == GL_NEAREST ? GL_NEAREST : GL_LINEAR);
+    for (int level = 0, side = 128; side > 0; ++level, side /= 2) {
+        glTexImage2D(GL_TEXTURE_2D, level, GL_RGBA8, side + 2, side + 2, 1, GL_RGBA, GL_UNSIGNED_BYTE, Image.data());
+    }
+    for (auto _ : Measure(state, "", 640 * 480)) {
+        glBegin(GL_QUADS);
+        for (auto [x, y] : {std::pair(0, 0), {1, 0}, {1, 1}, {0, 1}}) {
+            glTexCoord2i(x * 8, y * 8);
+            glVertex2i(x * 2 - 1, y * 2 - 1);
+        }
+        glEnd();
+    }
+}
+BENCHMARK_CAPTURE(DrawPixel, Nearest, GL_NEAREST);
+BENCHMARK_CAPTURE(DrawPixel, Linear, GL_LINEAR);
+BENCHMARK_CAPTURE(DrawPixel, Trilinear, GL_LINEAR_MIPMAP_LINEAR);
 
 BENCHMARK_MAIN();
