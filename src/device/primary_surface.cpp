@@ -264,7 +264,10 @@ static void ReplacePrimary(DrawableBuffers* buffers) {
     PrimarySurfaceRefCount = 0;
     const auto show = created ? ShowOnPrimary : ShowNowhere;
     show(buffers);
-    ForEachOtherWindow(buffers, show);
+    ForEachOtherWindow(buffers, [&](DrawableBuffers* other) {
+        show(other);
+        ResetAttachedContexts(other);  // which may have taken up that there is none
+    });
     if (flipping) {
         ValidateDrawableBuffers(flipping);  // which needs a back buffer of its own
     }

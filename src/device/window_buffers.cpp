@@ -177,15 +177,7 @@ void FollowWindowBuffers(GLContext* context) {
     }
 }
 
-bool ValidateDrawableBuffers(DrawableBuffers* buffers) {
-    GlobalLock globalLock;
-    DrawableLock lock(buffers);
-    ResetAttachedContexts(buffers);
-    if (buffers->visual.memoryDC) {
-        ReleaseBuffers(buffers);
-        SetupDibBuffers(buffers->owner);
-        return UpdateBuffers(buffers);
-    }
+static bool MakeWindowBuffers(DrawableBuffers* buffers) {
     FollowDisplayMode(buffers);
     ChooseAntialiasing(buffers);
     buffers->coarseZMode = Chosen.coarseZMode;
@@ -198,5 +190,22 @@ bool ValidateDrawableBuffers(DrawableBuffers* buffers) {
     ChooseSwapProc(buffers);
     buffers->imageInBackBuffer = false;
     buffers->owner->swapRegion->rdh.nCount = 0;  // its rectangles were parts of the old image
+    return ok;
+}
+
+bool ValidateDrawableBuffers(DrawableBuffers* buffers) {
+    GlobalLock globalLock;
+    DrawableLock lock(buffers);
+    ResetAttachedContexts(buffers);
+    if (buffers->visual.memoryDC) {
+        ReleaseBuffers(buffers);
+        SetupDibBuffers(buffers->owner);
+        return UpdateBuffers(buffers);
+    }
+    bool ok = MakeWindowBuffers(buffers);
+    // The display mode may change between its query and the first surface.
+    for (int tries = 0; tries < 3 && buffers->front.bits != buffers->visual.colorBits; ++tries) {
+        ok = MakeWindowBuffers(buffers);
+    }
     return ok;
 }
