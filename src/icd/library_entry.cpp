@@ -1,9 +1,9 @@
 #include "device/device.h"
 #include "icd/contexts.h"
 #include "icd/diagnostics.h"
-#include "icd/dispatch.h"
 #include "icd/drawables.h"
 #include "icd/exports.h"
+#include "icd/null_context.h"
 #include "icd/pbuffers.h"
 #include "icd/threads.h"
 

@@ -1,5 +1,5 @@
+#include "icd/null_context.h"
 #include "context/context.h"
-#include "icd/dispatch.h"
 #include "icd/threads.h"
 
 GLContext* NullContext;
