@@ -371,6 +371,7 @@ void HwClearFront(SwColorBuffer* buffer) {
 
 static void ClearByProcessor(SwColorBuffer* buffer, const ClearRect& rect) {
     GLContext* context = buffer->context;
+    FsaaResolveForPixels(context);
     context->procs.finishEngine(context);
     LockBuffers(context, MaskBack);
     SwClearColor(buffer, rect.x0, rect.y0, rect.x1, rect.y1);

@@ -239,6 +239,16 @@ TEST(SupersampledWindow, ClearsBothBuffersAtOnce) {
     EXPECT_EQ(window.ScreenPixel(100, 100), 0x00FF00u);
 }
 
+TEST(SupersampledWindow, IsClearedByTheProcessorToo) {
+    constexpr int oldestChip = 5;
+    Sim::SetChip(oldestChip);
+    TestWindow window({.pixelFormat = FourSamples});
+    glClearColor(1, 0, 0, 1);
+    glClear(GL_COLOR_BUFFER_BIT);
+    SwapBuffers(window.dc);
+    EXPECT_EQ(window.ScreenPixel(100, 100), 0xFF0000u);
+}
+
 TEST(SupersampledWindow, ClearsDepthForBothBuffers) {
     Sim::SetChip(7);
     TestWindow window({.pixelFormat = FourSamples});
