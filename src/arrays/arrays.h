@@ -20,6 +20,7 @@ struct PackedVertices {
     uint8_t words;                       // of each
     uint8_t normal, color, texCoord[2];  // where in a vertex they lie; 0 where the current value counts
     uint8_t floatColor;                  // the colour once more as four floats, if not 0
+    const uint16_t* repeats;             // how far before each lies the same one, or 0; null where few are repeated
 };
 // Draws them in the open primitive. `alone` says that they are all of it. False, with nothing drawn, when the state
 // needs them one by one.

@@ -1,6 +1,7 @@
-#include "arrays/record_arrays.h"
+#include "arrays/record_draws.h"
 
 #include <algorithm>
+#include <numeric>
 
 #include "geometry/geometry.h"
 #include "glcore/glcore.h"
@@ -120,12 +121,13 @@ static void FetchColor(const GLContext* context, const PackedVertices& vertices,
     lit ? Store<Use::TrackedColor>(context, color, 0, record) : Store<Use::Color>(context, color, 0, record);
 }
 
-static void FetchPacked(const GLContext* context, const PackedVertices& vertices, int first, int count,
-                        Vertex* records) {
+static void FetchPacked(const GLContext* context, const PackedVertices& vertices, const uint32_t* elements,
+                        const NewRecords& records) {
     const uint32_t state = context->state.enable.bits;
     const bool colored = vertices.color && (!(state & EnableLighting) || state & EnableColorMaterial);
-    const uint32_t* vertex = vertices.first + first * vertices.words;
-    for (Vertex* record = records; record != records + count; ++record, vertex += vertices.words) {
+    for (int i = 0; i < records.count; ++i) {
+        const uint32_t* vertex = vertices.first + elements[i] * vertices.words;
+        Vertex* record = records.first + i;
         memcpy(record->object, vertex, 12);
         if (vertices.normal) {
             memcpy(record->normal, vertex + vertices.normal, 12);
@@ -143,13 +145,31 @@ static void FetchPacked(const GLContext* context, const PackedVertices& vertices
     }
 }
 
+namespace {
+
+struct PackedElements {
+    const uint16_t* repeats;
+    int count;
+
+    uint32_t operator[](int i) const { return uint32_t(i - repeats[i]); }
+};
+
+}  // namespace
+
 bool FillRecordsPacked(GLContext* context, const PackedVertices& vertices, int count) {
     if (!TakesRecords(context)) {
         return false;
     }
-    for (int done = 0; done < count;) {
+    const auto fetch = [&](const uint32_t* elements, const NewRecords& records) {
+        FetchPacked(context, vertices, elements, records);
+    };
+    const bool shared = vertices.repeats && context->geometry.batch.count == 0;
+    int done = shared ? DrawSharedElements(context, PackedElements{vertices.repeats, count}, fetch) : 0;
+    while (done < count) {
         const NewRecords records = AddRecords(context, count - done);
-        FetchPacked(context, vertices, done, records.count, records.first);
+        uint32_t run[TransformBatchSize];
+        std::iota(run, run + records.count, uint32_t(done));
+        fetch(run, records);
         done += records.count;
     }
     return true;

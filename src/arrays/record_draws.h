@@ -43,17 +43,18 @@ private:
     }
 };
 
-// Transforms vertices that triangles share once. Answers how many elements it drew: from there on they share none.
-template <class Elements>
-int DrawSharedElements(GLContext* context, const RecordArrays& arrays, const Elements& elements) {
+// Transforms vertices that triangles share once; fetch(elements, records) fills them in. Answers how many elements it
+// drew: from there on they share none.
+template <class Elements, class Fetch>
+int DrawSharedElements(GLContext* context, const Elements& elements, const Fetch& fetch) {
     int done = 0;
-    while (done < elements.count) {
+    while (context->geometry.mode == GL_TRIANGLES && done < elements.count) {
         const SharedElements shared(elements, done);
         if (shared.count == shared.cornerCount) {
             break;
         }
         const NewRecords records = AddRecords(context, shared.count);
-        FetchElements(context, arrays, shared.elements, records);
+        fetch(shared.elements, records);
         if (!BuffersAreStale(context)) {
             RenderSharedTriangles(context, records.first, records.count, {shared.corners, shared.cornerCount});
         }
@@ -69,9 +70,12 @@ template <class Elements> bool FillRecords(GLContext* context, const Elements& e
     if (!arrays.count) {
         return false;
     }
+    const auto fetch = [&](const uint32_t* run, const NewRecords& records) {
+        FetchElements(context, arrays, run, records);
+    };
     int done = 0;
     if constexpr (!std::is_same_v<Elements, ElementRange>) {
-        done = context->geometry.mode == GL_TRIANGLES ? DrawSharedElements(context, arrays, elements) : 0;
+        done = DrawSharedElements(context, elements, fetch);
     }
     while (done < elements.count) {
         const NewRecords records = AddRecords(context, elements.count - done);
@@ -79,7 +83,7 @@ template <class Elements> bool FillRecords(GLContext* context, const Elements& e
         for (int i = 0; i < records.count; ++i) {
             run[i] = elements[done + i];
         }
-        FetchElements(context, arrays, run, records);
+        fetch(run, records);
         done += records.count;
     }
     if (context->state.enable.bits & EnableLighting) {

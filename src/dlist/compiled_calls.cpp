@@ -137,6 +137,8 @@ template <auto Entry, uint32_t Parts, int Values, class... Args> static void Rec
     uint32_t parts = Parts;
     if constexpr (Parts == GivesNamedTexCoord) {
         parts = PartOfUnit(context, arguments...);
+    } else if constexpr (Parts == BeginsPrimitive) {
+        parts = PartsOfBegin(arguments...);
     }
     RecordPart(
         context, uint16_t(parts), bytes, [=](void* copy) { memcpy(copy, data, bytes); }, PlayEntry<Entry>{},

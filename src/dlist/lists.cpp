@@ -131,8 +131,8 @@ static void PLAY_CALL PlayDraw(GLContext* context, const ListRecord* record) {
 
 void BeginRecordedDraw(GLContext* context, GLenum mode) {
     if (ListRecord* memory = AddListRecord(context, sizeof(DrawRecord))) {
-        FinishListRecord(context, new (memory) DrawRecord{
-                                      {PlayDraw, sizeof(DrawRecord), BeginsPrimitive | BeginsDraw, false}, mode});
+        const auto parts = uint16_t(PartsOfBegin(mode) | BeginsDraw);
+        FinishListRecord(context, new (memory) DrawRecord{{PlayDraw, sizeof(DrawRecord), parts, false}, mode});
     }
 }
 

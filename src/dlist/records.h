@@ -16,8 +16,13 @@ enum CallPart : uint16_t {
     VertexParts = 0x3F,
     BeginsPrimitive = 0x40,
     EndsPrimitive = 0x80,
-    BeginsDraw = 0x100,  // once the list is closed, the record holds all up to the end of its primitive
+    BeginsTriangles = 0x100,
+    BeginsDraw = 0x200,  // once the list is closed, the record holds all up to the end of its primitive
 };
+
+constexpr uint32_t PartsOfBegin(GLenum mode) {
+    return BeginsPrimitive | (mode == GL_TRIANGLES ? BeginsTriangles : 0);
+}
 
 // Takes its arguments in registers: lists are played for their speed.
 #define PLAY_CALL __attribute__((regparm(2)))

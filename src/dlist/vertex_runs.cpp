@@ -19,7 +19,7 @@ struct VertexRun : ListRecord {
 
 // Makes the values of a vertex current.
 static void SetAttribs(const DispatchTable& calls, const VertexRun* run, const uint32_t* vertex) {
-    const auto& [first, words, normal, color, texCoord, floatColor] = run->vertices;
+    const auto& [first, words, normal, color, texCoord, floatColor, repeats] = run->vertices;
     const auto floats = [vertex](uint8_t at) { return reinterpret_cast<const float*>(vertex + at); };
     if (normal) {
         calls.Normal3fv(floats(normal));
@@ -71,6 +71,7 @@ struct RunShape {
     const ListRecord* end;
     int count;
     uint32_t parts;  // that change
+    bool triangles;  // whose vertices may be repeated
 };
 
 // A run with room for vertices whose `parts` change.
@@ -93,17 +94,18 @@ static VertexRun RunOf(uint32_t parts) {
 }
 
 static uint64_t SizeOf(const RunShape& shape) {
-    const uint64_t bytes = sizeof(VertexRun) + uint64_t(shape.count) * RunOf(shape.parts).vertices.words * 4;
+    const uint64_t vertexBytes = RunOf(shape.parts).vertices.words * 4 + (shape.triangles ? sizeof(uint16_t) : 0);
+    const uint64_t bytes = sizeof(VertexRun) + uint64_t(shape.count) * vertexBytes;
     return (bytes + 7) & ~uint64_t(7);
 }
 
 // The vertices from a record on. Only `known` parts may change among them: those that the first has from the list, too.
 static RunShape MeasureRun(const ListRecord* first, const ListRecord* end, uint32_t known) {
-    RunShape shape = {first, 0, 0};
+    RunShape shape = {first, 0, 0, false};
     uint32_t changed = 0;
     for (const ListRecord* record = first; record != end && record->parts & VertexParts; record = record->Next()) {
         if (record->parts & GivesVertex) {
-            shape = {record->Next(), shape.count + 1, changed};
+            shape = {record->Next(), shape.count + 1, changed, false};
         } else if (known & record->parts & ~GivesFloatColor) {
             changed |= record->parts;
         } else {
@@ -129,10 +131,11 @@ template <class OnRun, class OnCall>
 static void Walk(const ListRecord* record, const ListRecord* end, OnRun onRun, OnCall onCall) {
     uint32_t known = 0;
     bool fresh = false;  // the open primitive has no vertices yet
+    bool triangles = false;
     while (record != end) {
         const uint32_t parts = record->parts;
-        const RunShape shape =
-            parts & GivesVertex && !Config.disableFastDL ? MeasureRun(record, end, known) : RunShape{};
+        RunShape shape = parts & GivesVertex && !Config.disableFastDL ? MeasureRun(record, end, known) : RunShape{};
+        shape.triangles = triangles;
         if (shape.count > 1) {
             onRun(record, shape, fresh && EndsHere(shape.end, end));
             known |= shape.parts;
@@ -143,6 +146,7 @@ static void Walk(const ListRecord* record, const ListRecord* end, OnRun onRun, O
         onCall(record);
         if (parts & (BeginsPrimitive | GivesVertex)) {
             fresh = parts & BeginsPrimitive;
+            triangles = fresh ? parts & BeginsTriangles : triangles;
         } else if (parts & VertexParts) {
             known = (parts & GivesColor ? known & ~GivesFloatColor : known) | parts;
         } else {
@@ -168,7 +172,7 @@ static void APIENTRY StoreVertex3fv(const GLfloat* place) {
     GLContext* context = GetCurrentContext();
     const CurrentAttribs& current = context->state.current;
     VertexRun* run = context->lists.packedRun;
-    const auto& [first, words, normal, color, texCoord, floatColor] = run->vertices;
+    const auto& [first, words, normal, color, texCoord, floatColor, repeats] = run->vertices;
     auto* vertex = const_cast<uint32_t*>(run->Vertex(run->count++));
     const auto store = [vertex](uint8_t at, const void* value, size_t bytes) {
         if (at) {
@@ -194,6 +198,23 @@ static void APIENTRY StoreVertex2fv(const GLfloat* v) {
     StoreVertex3f(v[0], v[1], 0);
 }
 
+// Triangles of a model share their vertices, though each gives them anew.
+static void FindRepeats(VertexRun* run) {
+    const size_t bytes = run->vertices.words * 4u;
+    auto* repeats = reinterpret_cast<uint16_t*>(const_cast<uint32_t*>(run->Vertex(run->count)));
+    int latest[1024] = {}, found = 0;  // by a few bits of the place: the last vertex that had them
+    for (int i = 0; i < run->count; ++i) {
+        const uint32_t* vertex = run->Vertex(i);
+        int& same = latest[(vertex[0] * 0x9E3779B1 + vertex[1] * 0x85EBCA77 + vertex[2] * 0xC2B2AE3D) >> 22];
+        if (i - same > 0xFFFF || memcmp(run->Vertex(same), vertex, bytes) != 0) {
+            same = i;
+        }
+        repeats[i] = uint16_t(i - same);
+        found += same != i;
+    }
+    run->vertices.repeats = found > run->count / 8 ? repeats : nullptr;
+}
+
 void PackVertices(GLContext* context, const ListRecord* first, const ListRecord* end, void* out) {
     const CurrentAttribs current = context->state.current;
     const ContextProc colorMaterial = std::exchange(context->geometry.procs.colorMaterial, Nop);
@@ -216,6 +237,9 @@ void PackVertices(GLContext* context, const ListRecord* first, const ListRecord*
             context->lists.packedRun = run;
             for (; record != shape.end; record = record->Next()) {
                 record->play(context, record);
+            }
+            if (shape.triangles) {
+                FindRepeats(run);
             }
             next += run->size;
         },

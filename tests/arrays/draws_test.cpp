@@ -176,6 +176,10 @@ TEST_P(ArrayDraws, GiveThePictureOfTheSameVertices) {
             const Picture expectedMixed = PictureOf([&] { DrawByVertex(mode, mesh, mixed); });
             EXPECT_EQ(PictureOf([&] { DrawIndexed<GLubyte>(mode, GL_UNSIGNED_BYTE, mixed); }), expectedMixed);
             EXPECT_EQ(PictureOf([&] { DrawIndexed<GLuint>(mode, GL_UNSIGNED_INT, mixed); }), expectedMixed);
+            glNewList(1, GL_COMPILE);
+            DrawIndexed<GLuint>(mode, GL_UNSIGNED_INT, mixed);
+            glEndList();
+            EXPECT_EQ(PictureOf([] { glCallList(1); }), expectedMixed);
             ExtensionProc<void(APIENTRY*)(GLint, GLsizei)>("glLockArraysEXT")(20, 60);
             EXPECT_EQ(PictureOf([&] { DrawIndexed<GLushort>(mode, GL_UNSIGNED_SHORT, mixed); }), expectedMixed);
             EXPECT_EQ(PictureOf([&] { glDrawArrays(mode, 7, 80); }), expected);  // in part outside the lock
@@ -208,7 +212,12 @@ TEST_P(ArrayDraws, GiveTheFeedbackOfTheSameVertices) {
     for (GLenum mode = GL_POINTS; mode <= GL_POLYGON; ++mode) {
         const std::vector<float> expected = feedback([&] { DrawByVertex(mode, mesh, indices); });
         EXPECT_GT(expected.size(), 100u);
-        EXPECT_EQ(feedback([&] { DrawIndexed<GLuint>(mode, GL_UNSIGNED_INT, indices); }), expected) << mode;
+        const auto draw = [&] { DrawIndexed<GLuint>(mode, GL_UNSIGNED_INT, indices); };
+        EXPECT_EQ(feedback(draw), expected) << mode;
+        glNewList(1, GL_COMPILE);
+        draw();
+        glEndList();
+        EXPECT_EQ(feedback([] { glCallList(1); }), expected) << mode;
     }
 }
 
