@@ -12,12 +12,33 @@
 
 // ---- Vertices ------------------------------------------------------------------------------------------------------
 
+// Marks the vertices whose normals turn them away from the eye, or towards it. Primitives without others aren't drawn.
+static uint32_t CullVertices(const GLContext* context, Vertex* vertices, int count) {
+    const float* eye = context->cullVertex.position;
+    const GLenum culled = context->state.polygon.cullFace;
+    uint32_t flags = 0;
+    for (Vertex* vertex = vertices; vertex < vertices + count; ++vertex) {
+        float cosine = 0;  // but for its length
+        for (int i = 0; i < 3; ++i) {
+            cosine += (eye[i] - (eye[3] != 0 ? vertex->object[i] : 0)) * vertex->normal[i];
+        }
+        if (culled != (cosine <= 0 ? GL_FRONT : GL_BACK)) {
+            vertex->flags |= VertexCulled;
+        }
+        flags |= vertex->flags;
+    }
+    return flags;
+}
+
 // Answers the outcodes of all vertices. Those at the start may have been placed with the batch before.
 static uint32_t PlaceVertices(GLContext* context, Vertex* vertices, int count) {
     int placed = 0;
     uint32_t flags = 0;
     for (; placed < count && vertices[placed].flags & VertexProjected; ++placed) {
         flags |= vertices[placed].flags;
+    }
+    if (context->state.enable.bits & EnableCullVertex) {
+        flags |= CullVertices(context, vertices + placed, count - placed);
     }
     flags |= context->geometry.procs.placeRun(context, vertices + placed, count - placed);
     return flags & VertexClipMask;

@@ -115,6 +115,6 @@ bool NeedSoftwareTnl(GLContext* context) {
            PolygonOffsetNeedsDriver(context) || TexturesNeedDriver(context) || ClipPlanesNeedDriver(context) ||
            state.polygon.frontMode != state.polygon.backMode || fourComponentVertices || testSuite ||
            IsPattern(context->hw.emulation) || (ApplicationId == AppAfxWindow && state.line.width > 1) ||
-           largePrimitives || enable.bits & EnableVertexProgram || state.fog.coordinateSource == GL_FOG_COORDINATE ||
-           inParts;
+           largePrimitives || enable.bits & (EnableVertexProgram | EnableCullVertex) ||
+           state.fog.coordinateSource == GL_FOG_COORDINATE || inParts;
 }

@@ -263,6 +263,39 @@ TEST_P(ArrayDraws, TakeWhatHasNoArrayFromTheCurrentState) {
     EXPECT_EQ(memcmp(current, diffuse, sizeof current), 0);
 }
 
+// What has only vertices that turn away from the eye isn't drawn, however it lies itself.
+TEST_P(ArrayDraws, CullVerticesByTheirNormals) {
+    const TestWindow window({.client = {100, 50, 100 + Size, 50 + Size}});
+    const float places[] = {-1, -1, 3, -1, -1, 3};
+    float normals[3][3] = {{0, 0, 1}, {0, 0, 1}, {0, 0, 1}};
+    glVertexPointer(2, GL_FLOAT, 0, places);
+    glNormalPointer(GL_FLOAT, 0, normals);
+    glEnableClientState(GL_VERTEX_ARRAY);
+    glEnableClientState(GL_NORMAL_ARRAY);
+    const auto isDrawn = [] {
+        const Picture picture = PictureOf([] { glDrawArrays(GL_TRIANGLES, 0, 3); });
+        EXPECT_EQ(PictureOf([] { glDrawElements(GL_TRIANGLES, 3, GL_UNSIGNED_BYTE, "\0\1\2"); }), picture);
+        return picture.Count(0xFFFFFF) == Size * Size;
+    };
+    const auto expect = [&](bool front, bool back) {
+        glCullFace(GL_BACK);
+        EXPECT_EQ(isDrawn(), front);
+        glCullFace(GL_FRONT);
+        EXPECT_EQ(isDrawn(), back);
+    };
+    expect(true, true);
+    glEnable(GL_CULL_VERTEX_EXT);
+    expect(true, false);
+    glRotatef(180, 0, 1, 0);  // the eye sees the other side
+    glScalef(-1, 1, 1);
+    expect(false, true);
+    normals[1][2] = -1;
+    expect(true, true);
+    glDisable(GL_CULL_VERTEX_EXT);
+    normals[1][2] = 1;
+    expect(true, true);
+}
+
 // glArrayElement hands on one attribute after the other.
 void ExpectSameByElement(GLsizei count) {
     const Picture expected = PictureOf([=] {
