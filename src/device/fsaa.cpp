@@ -66,7 +66,8 @@ static bool CreateFsaaSurfaces(DrawableBuffers* buffers) {
     large.height = back.height * (mode == 4 ? 1 : 2);
     scratch.width = (back.width + 1) / 2 * magnification;
     scratch.height = large.height;
-    if (!back.surface || !VynCreateDDrawSurface(buffers, &large)) {
+    const bool canAverage = back.bytesPerPixel != 3;
+    if (!back.surface || !canAverage || !VynCreateDDrawSurface(buffers, &large)) {
         return false;
     }
     if (mode == 19) {

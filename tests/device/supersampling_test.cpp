@@ -249,6 +249,16 @@ TEST(SupersampledWindow, IsClearedByTheProcessorToo) {
     EXPECT_EQ(window.ScreenPixel(100, 100), 0xFF0000u);
 }
 
+TEST(SupersampledWindow, KeepsItsColoursOnAScreenOf24Bits) {
+    TestWindow window({.pixelFormat = TwoSamples});
+    Sim::ChangeScreenMode(800, 600, Sim::ScreenFormat::Rgb888);
+    glClearColor(1, 1, 0, 1);
+    glClear(GL_COLOR_BUFFER_BIT);
+    glClear(GL_DEPTH_BUFFER_BIT);
+    SwapBuffers(window.dc);
+    EXPECT_EQ(window.ScreenPixel(100, 100), 0xFFFF00u);
+}
+
 TEST(SupersampledWindow, ClearsDepthForBothBuffers) {
     Sim::SetChip(7);
     TestWindow window({.pixelFormat = FourSamples});
