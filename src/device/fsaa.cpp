@@ -194,11 +194,9 @@ static void Expand(const FsaaBlits& b) {
             b.Copy(b.back, b.large, b.width, b.height);
             b.Copy(b.back, b.scratch, b.width, b.height - 1);
             break;
-        case 0:
-            if (!b.scratch.pitch) {  // every row fills two
-                b.Copy(b.back, doubled, b.width, b.height);
-                b.Copy(b.back, {doubled.offset + b.large.pitch, doubled.pitch}, b.width, b.height - 1);
-            }
+        case 0:  // every row fills two
+            b.Copy(b.back, doubled, b.width, b.height);
+            b.Copy(b.back, {doubled.offset + b.large.pitch, doubled.pitch}, b.width, b.height - 1);
             break;
     }
 }

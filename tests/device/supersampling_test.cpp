@@ -1,5 +1,6 @@
 // Windows whose pixel format asks for several samples.
 #include <algorithm>
+#include <vector>
 
 #include "support/test_window.h"
 
@@ -247,6 +248,21 @@ TEST(SupersampledWindow, IsClearedByTheProcessorToo) {
     glClear(GL_COLOR_BUFFER_BIT);
     SwapBuffers(window.dc);
     EXPECT_EQ(window.ScreenPixel(100, 100), 0xFF0000u);
+}
+
+TEST(SupersampledWindow, KeepsPixelsUnderWhatIsDrawnLaterAlsoIfWide) {
+    constexpr int reducedInHalves = 2048;
+    Sim::SetChip(7);
+    Sim::SetScreen(reducedInHalves, 600);
+    TestWindow window({.client = {0, 0, reducedInHalves, 256}, .pixelFormat = FourSamples});
+    glClear(GL_COLOR_BUFFER_BIT);
+    const std::vector<uint32_t> green(32 * 32, 0xFF00FF00);
+    glRasterPos2f(0, 0);
+    glDrawPixels(32, 32, GL_BGRA_EXT, GL_UNSIGNED_BYTE, green.data());
+    glRectf(-1, -1, -0.5f, -0.5f);
+    SwapBuffers(window.dc);
+    EXPECT_EQ(window.ScreenPixel(reducedInHalves / 2 + 16, 112), 0x00FF00u);
+    EXPECT_EQ(window.ScreenPixel(10, 250), 0xFFFFFFu);
 }
 
 TEST(SupersampledWindow, KeepsItsColoursOnAScreenOf24Bits) {
