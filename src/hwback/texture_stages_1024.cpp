@@ -67,17 +67,20 @@ constexpr struct {
 
 }  // namespace
 
-// Only where both leave alpha alone.
+// Only where the first leaves alpha alone.
 static bool JoinStages(uint32_t (&first)[4], const uint32_t (&second)[4]) {
-    if (second[1] == KeptAlpha && second[0] == Modulated[1] && ApplicationId == AppQuake3) {
+    if (first[1] == KeptAlpha) {
+        for (const auto& joint : Joints) {
+            if (first[0] == joint.first && second[0] == joint.second) {
+                first[0] = joint.joined;
+                first[1] = second[1];
+                return true;
+            }
+        }
+    }
+    if (ApplicationId == AppQuake3 && second[0] == Modulated[1] && second[1] == KeptAlpha) {
         first[0] = ProductOfTexels;  // its colours are white there
         return true;
-    }
-    for (const auto& joint : Joints) {
-        if (first[1] == KeptAlpha && second[1] == KeptAlpha && first[0] == joint.first && second[0] == joint.second) {
-            first[0] = joint.joined;
-            return true;
-        }
     }
     return false;
 }
