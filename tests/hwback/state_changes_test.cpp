@@ -212,6 +212,23 @@ TEST_P(StateChanges, ComeBackAfterAnotherWindowDrew) {
         glFogf(GL_FOG_DENSITY, 3 * red + 1);
         glEnable(GL_FOG);
     };
+    const auto useLevels = [](uint32_t color) {
+        if (!glIsTexture(1)) {
+            glBindTexture(GL_TEXTURE_2D, 1);
+            const std::vector<uint32_t> texels(64, color);
+            for (int level = 0; level < 4; ++level) {
+                glTexImage2D(GL_TEXTURE_2D, level, GL_RGBA8, 8 >> level, 8 >> level, 0, GL_RGBA, GL_UNSIGNED_BYTE,
+                             texels.data());
+            }
+            glMatrixMode(GL_TEXTURE), glScalef(20, 20, 1), glMatrixMode(GL_MODELVIEW);
+            for (GLenum capability : {GL_TEXTURE_GEN_S, GL_TEXTURE_GEN_T, GL_TEXTURE_2D}) {
+                glEnable(capability);
+            }
+            glTexGeni(GL_S, GL_TEXTURE_GEN_MODE, GL_OBJECT_LINEAR);
+            glTexGeni(GL_T, GL_TEXTURE_GEN_MODE, GL_OBJECT_LINEAR);
+        }
+        glTexParameteri(GL_TEXTURE_2D, GL_TEXTURE_MIN_FILTER, GL_NEAREST_MIPMAP_NEAREST);
+    };
     const struct {
         const char* name;
         std::function<void()> on, off, other;
@@ -238,6 +255,8 @@ TEST_P(StateChanges, ComeBackAfterAnotherWindowDrew) {
         {"one side",
          [&] { glEnable(GL_LIGHTING), setEmission(GL_FRONT, 1, 0), glLightModeli(GL_LIGHT_MODEL_TWO_SIDE, 0); },
          [] { glLightModeli(GL_LIGHT_MODEL_TWO_SIDE, 1), glBegin(GL_POINTS), glEnd(), glDisable(GL_LIGHTING); }, [] {}},
+        {"levels of detail", [&] { useLevels(0xFF0000FF); },
+         [] { glTexParameteri(GL_TEXTURE_2D, GL_TEXTURE_MIN_FILTER, GL_NEAREST); }, [&] { useLevels(0xFF00FF00); }},
         {"the chip's transform", [&] { glEnable(GL_LIGHTING), setEmission(GL_FRONT, 1, 0), glDisable(GL_CLIP_PLANE0); },
          [] { glEnable(GL_CLIP_PLANE0); }, [&] { glEnable(GL_LIGHTING), setEmission(GL_FRONT, 0, 1); }},
     };
