@@ -155,7 +155,9 @@ void ValidateHwState(GLContext* context) {
         ValidateVertices(context);
         ValidateFragments(context);
         CommitHwRegisterImages(context);
-        FindRegistersInUse(context);
+        if (Changed(context, DIRTY_LIGHTING | DIRTY_FOG | DIRTY_TEXTURE | DIRTY_STAGES)) {
+            FindRegistersInUse(context);
+        }
         if (Changed(context, ShapeGroups)) {
             UpdateDirectVertexBar(context);
             PickHwBitmapProc(context);
