@@ -56,7 +56,7 @@ template <class Test> static bool AnySource(const TextureStage& stage, Test test
     return names(stage.color) || names(stage.alpha);
 }
 
-bool NamesConstant(const TextureStage& stage) {
+static bool NamesConstant(const TextureStage& stage) {
     return AnySource(stage, [](int source) { return source == SourceConstant; });
 }
 

@@ -22,7 +22,6 @@ struct TextureStage {
     StagePart color = PassOn, alpha = PassOn;
     int unit = 0;  // whose texture and constant it means
 };
-bool NamesConstant(const TextureStage& stage);
 
 // The words of a stage in the order of StageRegister; family 1024 has two.
 struct StageWords {
