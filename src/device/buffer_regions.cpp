@@ -270,9 +270,10 @@ void APIENTRY glReadBufferRegion(GLuint name, GLint x, GLint y, GLsizei width, G
     GlobalLock lock;
     BufferRegion* region = *FindRegion(name);
     const BufferRecord* buffer = region ? RegionBuffer(context, region->type) : nullptr;
-    if (!buffer || buffer->bytesPerPixel != region->bytesPerPixel) {
+    if (!buffer) {
         return;
     }
+    region->bytesPerPixel = buffer->bytesPerPixel;  // which the display mode may have changed
     context->procs.finishEngine(context);
     const Magnification by = RegionMagnification(context, region->type);
     RegionCopy copy = {.width = width * by.x, .height = height * by.y};

@@ -118,6 +118,18 @@ TEST_F(RegionTest, OutlivesItsBufferButNotItsMemory) {
     EXPECT_EQ(Back(10, 10), 0x0000FFu);
 }
 
+TEST_F(RegionTest, TakesUpTheColorsOfANewDisplayMode) {
+    const GLuint region = create(BackRegion);
+    Sim::ChangeScreenMode(1024, 768, Sim::ScreenFormat::Rgb565);
+    PumpMessages();
+    SwapBuffers(window.dc);
+    Fill(0, 0, 128, 128, 1, 0, 0);
+    read(region, 0, 0, 50, 50);
+    Fill(0, 0, 128, 128, 0, 0, 1);
+    draw(region, 0, 0, 50, 50, 0, 0);
+    EXPECT_EQ(ReadPixel(10, 10) & 0xFFFFFF, 0xFF0000u);
+}
+
 TEST_F(RegionTest, SparesWindowsInFront) {
     const GLuint region = create(FrontRegion);
     Fill(0, 0, 128, 128, 1, 0, 0);
