@@ -197,6 +197,7 @@ bool DDrawSwapBuffers(DrawableRecord* drawable) {
         FsaaResolveForSwap(context);
         FlushCommandBuffer(context);
     }
+    buffers->front.update(&buffers->front, buffers);  // makes the clipper if that failed before
     if (IDirectDrawClipper* clipper = buffers->front.side.clipper) {
         CheckDDraw(buffers->front.surface->SetClipper(clipper), "Update: SetClipper");
         buffers->updateClipList(buffers);

@@ -167,8 +167,12 @@ static BufferUpdate UpdatePrimaryBuffer(BufferRecord* record, DrawableBuffers* b
         clipper = nullptr;
         return BufferUpdate::Failed;
     }
-    const bool bound = CheckDDraw(clipper->SetHWnd(0, buffers->owner->window), "Update: SetHWND");
-    return bound ? BufferUpdate::Done : BufferUpdate::Failed;
+    if (!CheckDDraw(clipper->SetHWnd(0, buffers->owner->window), "Update: SetHWND")) {
+        clipper->Release();
+        clipper = nullptr;
+        return BufferUpdate::Failed;
+    }
+    return BufferUpdate::Done;
 }
 
 // The client area on the screen, cut to the screen.

@@ -288,6 +288,17 @@ TEST(Surfaces, GiveAWindowThatIsTooLargeTheScreensSize) {
     EXPECT_EQ(viewport[3], 1200);
 }
 
+TEST(Surfaces, ShowThemselvesThoughTheirClipperCameLate) {
+    for (const char* function : {"IDirectDraw7::CreateClipper", "IDirectDrawClipper::SetHWnd"}) {
+        TestWindow window;
+        Sim::Fail(function);
+        SetWindowPos(window.window, nullptr, 0, 0, 100, 100, SWP_NOMOVE | SWP_NOZORDER);
+        Sim::StopFailing(function);
+        DrawFrame(window, 0, 1, 0);
+        EXPECT_EQ(window.ScreenPixel(50, 50), 0x00FF00u) << function;
+    }
+}
+
 struct Trouble {
     const char *name, *function;
     int skip, times;
