@@ -16,6 +16,8 @@ namespace Card {
 
 namespace {
 
+constexpr float Farthest = 8192;  // from the start of the surface
+
 // Drawing in window coordinates. `clockwise` is the triangle's direction before it was clipped.
 
 void DrawWindowPoint(Drawing& drawing, const Vertex& vertex, float distance) {
@@ -66,6 +68,10 @@ struct WindowPath {
         TakeColorWord(layout.Word(words, SlotColor, ~0u), vertex->attributes);
         TakeColorWord(layout.Word(words, SlotSecondary), vertex->attributes + SecondaryBlue);
         layout.ReadCoordinates(words, vertex->attributes + Coordinates);
+        if (!(std::fabs(vertex->x) < Farthest && std::fabs(vertex->y) < Farthest) || !std::isfinite(vertex->z) ||
+            !std::isfinite(vertex->inverseW)) {
+            Fault("a vertex has no place in any window");
+        }
     }
 
     void Point(const Vertex& vertex) const {

@@ -1,9 +1,11 @@
 // From object to window coordinates, for four vertices at once. Sums run in the order of the columns, as in
 // TransformRun: both give the same bits.
+#include <cfloat>
+
 #include "codegen/blocks.h"
 
 static constexpr Lanes Zero = Splat(0), One = Splat(1), SignBit = SplatBits(0x80000000),
-                       Magnitude = SplatBits(0x7FFFFFFF);
+                       Magnitude = SplatBits(0x7FFFFFFF), Least = Splat(FLT_MIN), Most = Splat(FLT_MAX);
 
 // sum = a row of a matrix times the point in X0 to X2; uses X4.
 static void EmitPointRow(Assembler& code, Xmm sum, const Lanes (&row)[4]) {
@@ -33,6 +35,7 @@ void EmitEyePositions(Assembler& code, TnlConstantPool& pool) {
 
 // Where the clip coordinates of the group lie until they are stored.
 static constexpr Xmm Clip[4] = {Xmm::X5, Xmm::X6, Xmm::X7, Xmm::X3};
+static constexpr Xmm Reach = Xmm::X2;  // w, or the greatest number in place of infinity
 
 static void EmitAddOutcode(Assembler& code, TnlConstantPool& pool, Xmm outside, const Mem& bit) {
     code.Andps(outside, bit);
@@ -63,20 +66,20 @@ static void EmitPlaneOutcodes(Assembler& code, TnlConstantPool& pool) {
     }
 }
 
-// Of the view volume. A NaN is beyond every upper side.
+// Of the view volume. A NaN is beyond every upper side, and so is infinity.
 static void EmitFrustumOutcodes(Assembler& code, TnlConstantPool& pool) {
     static constexpr Lanes bits[3][2] = {{SplatBits(0x10000), SplatBits(0x20000)},
                                          {SplatBits(0x40000), SplatBits(0x80000)},
                                          {SplatBits(0x100000), SplatBits(0x200000)}};
     const Xmm minusW = Xmm::X0, outside = Xmm::X1;
-    code.Movaps(minusW, Clip[3]);
+    code.Movaps(minusW, Reach);
     code.Xorps(minusW, At(SignBit));
     for (int axis = 0; axis < 3; ++axis) {
         code.Movaps(outside, Clip[axis]);
         code.Cmpps(Comparison::Less, outside, minusW);
         EmitAddOutcode(code, pool, outside, At(bits[axis][0]));
         code.Movaps(outside, Clip[axis]);
-        code.Cmpps(Comparison::NotLessEqual, outside, Clip[3]);
+        code.Cmpps(Comparison::NotLessEqual, outside, Reach);
         EmitAddOutcode(code, pool, outside, At(bits[axis][1]));
     }
 }
@@ -84,11 +87,13 @@ static void EmitFrustumOutcodes(Assembler& code, TnlConstantPool& pool) {
 // A bit in Eax for each vertex that may be beyond a side of the view volume.
 static void EmitFindOutside(Assembler& code) {
     const Xmm outside = Xmm::X0, beyond = Xmm::X1;
+    code.Movaps(Reach, At(Most));
+    code.Minps(Reach, Clip[3]);
     for (int axis = 0; axis < 3; ++axis) {
         const Xmm result = axis == 0 ? outside : beyond;
         code.Movaps(result, Clip[axis]);
         code.Andps(result, At(Magnitude));
-        code.Cmpps(Comparison::NotLessEqual, result, Clip[3]);
+        code.Cmpps(Comparison::NotLessEqual, result, Reach);
         if (axis > 0) {
             code.Orps(outside, beyond);
         }
@@ -129,8 +134,8 @@ void EmitPositions(Assembler& code, TnlConstantPool& pool) {
     const Xmm inverse = Xmm::X4, defined = Xmm::X0;
     code.Movaps(inverse, At(One));
     code.Divps(inverse, Clip[3]);
-    code.Movaps(defined, At(Zero));
-    code.Cmpps(Comparison::NotEqual, defined, Clip[3]);
+    code.Movaps(defined, At(Least));
+    code.Cmpps(Comparison::LessEqual, defined, Clip[3]);
     code.Andps(inverse, defined);
     for (int axis = 0; axis < 3; ++axis) {
         const Xmm window = Xmm(axis);

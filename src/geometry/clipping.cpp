@@ -59,11 +59,11 @@ static uint32_t FlagsOfNew(const Vertex* like) {
 }
 
 static void PlaceNewVertex(const GLContext* context, Vertex* vertex) {
-    vertex->inverseW = vertex->clip[3] == 0 ? 0 : 1 / vertex->clip[3];
+    vertex->inverseW = InverseOf(vertex->clip[3]);
     PlaceInWindow(context, vertex, vertex->inverseW);
-    for (int axis = 0; axis < 2; ++axis) {  // rounding must not lead out of the viewport
+    for (int axis = 0; axis < 3; ++axis) {  // neither rounding nor a NaN leads out of the viewport
         const float center = context->window.center[axis], reach = std::fabs(context->window.scale[axis]);
-        vertex->window[axis] = std::min(std::max(vertex->window[axis], center - reach), center + reach);
+        vertex->window[axis] = std::min(std::max(center - reach, vertex->window[axis]), center + reach);
     }
 }
 
@@ -86,7 +86,7 @@ void ClipAndRenderLine(GLContext* context, Vertex* a, Vertex* b) {
                 ends[i] = &made[i];
             }
         }
-        return distance[0] >= 0 || distance[1] >= 0;
+        return (distance[0] >= 0 || distance[1] >= 0) && std::isfinite(distance[0] - distance[1]);
     });
     if (!visible) {
         return;
@@ -109,7 +109,7 @@ struct Polygon {
     int count;
 };
 
-// Answers what of the polygon lies inside. New vertices come from the pool.
+// Answers what of the polygon lies inside: nothing when a corner lies nowhere. New vertices come from the pool.
 static Polygon ClipPolygon(const Polygon& polygon, const Plane& plane, Vertex*& pool) {
     Polygon result = {};
     const Vertex* edgeStart = polygon.corners[polygon.count - 1];
@@ -117,6 +117,9 @@ static Polygon ClipPolygon(const Polygon& polygon, const Plane& plane, Vertex*& 
     for (int i = 0; i < polygon.count; ++i) {
         Vertex* edgeEnd = polygon.corners[i];
         const float endDistance = plane.DistanceTo(edgeEnd);
+        if (!std::isfinite(endDistance - startDistance)) {
+            return {};
+        }
         const bool startsInside = startDistance >= 0, endsInside = endDistance >= 0;
         if (startsInside != endsInside) {
             Vertex* cut = pool++;  // from the inside: triangles that share the edge find the same

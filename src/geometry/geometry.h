@@ -2,6 +2,7 @@
 #pragma once
 
 #include <algorithm>
+#include <cfloat>
 
 #include "context/context.h"
 
@@ -70,6 +71,11 @@ uint32_t PlaceRun(GLContext* context, Vertex* vertices, int count);
 uint32_t PlaceRunByProgram(GLContext* context, Vertex* vertices, int count);
 // Computes what vertices still lack of some derived data.
 void FinishRun(GLContext* context, Vertex* vertices, int count, uint32_t needs);
+
+// 1 / w before the eye, else 0: a number whatever w is.
+inline float InverseOf(float w) {
+    return w >= FLT_MIN ? 1 / w : 0;
+}
 
 // From clip to window coordinates.
 void PlaceInWindow(const GLContext* context, Vertex* vertex, float inverseW);

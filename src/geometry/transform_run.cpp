@@ -11,11 +11,12 @@ template <int Lane> static __m128 Splat(__m128 v) {
     return _mm_shuffle_ps(v, v, _MM_SHUFFLE(Lane, Lane, Lane, Lane));
 }
 
-// The sides of the view volume that a point is beyond: for each axis below -w, above w. Numbers that are none set no
-// bit.
+// The sides of the view volume that a point is beyond: for each axis below -w, above w. What is no number is above, and
+// so is infinity.
 static uint32_t OutcodesOf(__m128 clip, __m128 w) {
+    w = _mm_min_ps(_mm_set1_ps(FLT_MAX), w);
     static constexpr uint32_t BelowAxes[8] = {0, 0x10000, 0x40000, 0x50000, 0x100000, 0x110000, 0x140000, 0x150000};
-    const int below = _mm_movemask_ps(_mm_cmplt_ps(clip, -w)), above = _mm_movemask_ps(_mm_cmpgt_ps(clip, w));
+    const int below = _mm_movemask_ps(_mm_cmplt_ps(clip, -w)), above = _mm_movemask_ps(_mm_cmpnle_ps(clip, w));
     return BelowAxes[below & 7] | BelowAxes[above & 7] << 1;
 }
 
@@ -73,7 +74,7 @@ uint32_t PlaceRun(GLContext* context, Vertex* vertices, int count) {
     for (Vertex* vertex = vertices; vertex < vertices + count; ++vertex) {
         const __m128 clip = combined.Transform(vertex->object);
         const __m128 w = Splat<3>(clip);
-        const __m128 inverse = _mm_and_ps(_mm_set1_ps(1) / w, _mm_cmpneq_ps(w, _mm_setzero_ps()));
+        const __m128 inverse = _mm_and_ps(_mm_set1_ps(1) / w, _mm_cmpge_ps(w, _mm_set1_ps(FLT_MIN)));
         const uint32_t outcodes = OutcodesOf(clip, w);
         _mm_storeu_ps(vertex->clip, clip);
         _mm_storeu_ps(vertex->window, clip * scale * inverse + center);

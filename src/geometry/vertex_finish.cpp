@@ -4,12 +4,12 @@
 
 // ---- Projection ----------------------------------------------------------------------------------------------------
 
-// Two bits for each axis: below -w, above w. Numbers that are none set no bit.
+// Two bits for each axis: below -w, above w. What is no number is above, and so is infinity.
 static uint32_t FindOutcodes(const float clip[4], int axes) {
+    const float w = std::min(clip[3], FLT_MAX);
     uint32_t outcodes = 0;
     for (int axis = 0; axis < axes; ++axis) {
-        outcodes |= uint32_t(clip[axis] < -clip[3]) << (16 + 2 * axis) | uint32_t(clip[axis] > clip[3])
-                                                                             << (17 + 2 * axis);
+        outcodes |= uint32_t(clip[axis] < -w) << (16 + 2 * axis) | uint32_t(!(clip[axis] <= w)) << (17 + 2 * axis);
     }
     return outcodes;
 }
@@ -23,7 +23,7 @@ void PlaceInWindow(const GLContext* context, Vertex* vertex, float inverseW) {
 
 static uint32_t Project(const GLContext* context, Vertex* vertex, uint32_t outcodes) {
     vertex->flags |= VertexProjected;
-    vertex->inverseW = vertex->clip[3] == 0 ? 0 : 1 / vertex->clip[3];
+    vertex->inverseW = InverseOf(vertex->clip[3]);
     outcodes |= FindOutcodes(vertex->clip, 3);
     if (!outcodes) {
         PlaceInWindow(context, vertex, vertex->inverseW);

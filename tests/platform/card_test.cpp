@@ -5,6 +5,7 @@
 
 #include <array>
 #include <bit>
+#include <cmath>
 #include <cstring>
 #include <map>
 
@@ -263,6 +264,7 @@ TEST_F(CardTest, ReportsWhatTheDriverNeverSends) {
         {"4 vertices end in the middle", State().Vertices(Vector(16))},
         {"of which 0x00000007 are present", State().Set(0x8AAC, 7).Vertices(vertex)},
         {"goes to slot 1", State().Set(0x8AB0, 0x1210).Vertices(vertex)},
+        {"a vertex has no place", State().Vertices({Word(NAN), 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0})},
         {"lies outside its surface", State().Set(0x8B64, 100).Vertices(beyond)},
         {"is no pixel of a live surface", State().Set(0x8B28, 0x3000000).Vertices(Vector(12))},
         {"fill outside every live surface",

@@ -1,9 +1,11 @@
 // The positions that generated code finds, against plain C++ that adds in the same order: bit for bit.
 #include <algorithm>
+#include <cfloat>
 #include <cstring>
 #include <random>
 
 #include "block_runner.h"
+#include "geometry/geometry.h"
 
 namespace {
 
@@ -59,12 +61,12 @@ protected:
         for (int i = 0; i < 4; ++i) {
             clip[i] = Row(pool.combined[i], vertex->object);
         }
-        const float w = clip[3];
+        const float w = std::min(clip[3], FLT_MAX);
         uint32_t outcodes = PlaneOutcodes(vertex->object);
         for (int axis = 0; axis < 3; ++axis) {
             outcodes |= uint32_t(clip[axis] < -w) << (16 + 2 * axis) | uint32_t(!(clip[axis] <= w)) << (17 + 2 * axis);
         }
-        vertex->inverseW = w == 0 ? 0 : 1 / w;
+        vertex->inverseW = InverseOf(clip[3]);
         for (int axis = 0; axis < 3; ++axis) {
             vertex->window[axis] =
                 clip[axis] * pool.windowScale[axis].v[0] * vertex->inverseW + pool.windowCenter[axis].v[0];
