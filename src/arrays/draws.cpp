@@ -7,7 +7,6 @@
 #include "arrays/record_draws.h"
 #include "dlist/dlist.h"
 #include "glcore/glcore.h"
-#include "hwback/hwback.h"
 #include "icd/entries.h"
 
 // ---- One element after the other -----------------------------------------------------------------------------------

@@ -3,7 +3,6 @@
 
 #include "arrays/arrays.h"
 #include "arrays/converted_vertices.h"
-#include "arrays/element_table.h"
 #include "glcore/glcore.h"
 #include "icd/entries.h"
 #include "icd/icd.h"

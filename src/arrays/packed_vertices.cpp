@@ -1,7 +1,6 @@
 // Vertices that display lists keep as the chip takes them.
 #include "arrays/direct_draws.h"
 #include "arrays/record_arrays.h"
-#include "hwback/hwback.h"
 
 // Short runs of no more than places and colours: what follows would cost them more than all else.
 static bool DrawPlainVertices(GLContext* context, const PackedVertices& vertices, int count) {

@@ -2,7 +2,6 @@
 #include "arrays/arrays.h"
 #include "arrays/converted_vertices.h"
 #include "arrays/element_table.h"
-#include "device/device.h"
 #include "glcore/glcore.h"
 #include "icd/entries.h"
 

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "glcore/glcore.h"
 #include "hwback/hwback.h"
 #include "hwemit/hwemit.h"
 

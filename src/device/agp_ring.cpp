@@ -132,7 +132,7 @@ static void SetWriteRange(GLContext* context, void* start, uint32_t chipAddress)
     const uint32_t bytes = (1u << Config.vtxBufBlkShift) - reserve;
     agp.cursor = static_cast<uint32_t*>(start);
     agp.end = agp.cursor + bytes / 4;
-    agp.limit = context->device.vertexBlockMode ? agp.cursor + std::min(bytes, Config.vertexBlockSize) / 4 : agp.end;
+    agp.limit = context->device.directVertexMode ? agp.cursor + std::min(bytes, Config.vertexBlockSize) / 4 : agp.end;
     agp.toChipAddress = chipAddress - AddressWord(start);
     agp.stagingCursor = agp.stagingStart;
     agp.slotHeld = true;

@@ -4,7 +4,6 @@
 
 #include "context/context.h"
 #include "device/clears.h"
-#include "device/surfaces.h"
 #include "glcore/glcore.h"
 #include "hwback/hwback.h"
 #include "icd/entries.h"

@@ -5,7 +5,7 @@
 #include <algorithm>
 
 #include "context/context.h"
-#include "device/blit2d.h"
+#include "device/fsaa.h"
 #include "device/stereo.h"
 #include "glcore/glcore.h"
 #include "hwback/hwback.h"

@@ -5,6 +5,7 @@
 #include "device/command_queue.h"
 #include "device/dump.h"
 #include "device/escapes.h"
+#include "device/fsaa.h"
 #include "device/surfaces.h"
 #include "glcore/glcore.h"
 #include "hwback/hwback.h"
@@ -196,7 +197,7 @@ static void OpenAgpPacket(GLContext* context, uint32_t code, EndPrimProc end) {
     AgpCommandBuffer& agp = device.agp;
     if (MustFlushBefore(device, code)) {
         FlushCommandBuffer(context);
-    } else if (device.openState && (agp.reservedBlock != nullptr) != device.vertexBlockMode) {
+    } else if (device.openState && (agp.reservedBlock != nullptr) != device.directVertexMode) {
         ClosePrimitive(context);  // vertices with indices and without don't mix
     }
     if (!agp.slotHeld) {
@@ -214,7 +215,7 @@ static void OpenAgpPacket(GLContext* context, uint32_t code, EndPrimProc end) {
     agp.reservedBlock = nullptr;
     device.closeHook = end;
     WriteRegister(context, REG_VB_ADDR, DataAddress(agp));
-    if (device.vertexBlockMode) {
+    if (device.directVertexMode) {
         ReserveBlock(context, 0x8050);
         agp.stagingCursor = agp.stagingMark = AlignTo16(agp.stagingCursor);
     }

@@ -34,10 +34,6 @@ enum ChipModels : uint32_t {
 inline bool ReadsVerticesFromSystemMemory() {
     return ChipModel == ModelQM7 || ChipModel == ModelQN2 || ChipModel == ModelQM6 || ChipModel == ModelQN3;
 }
-// The chips without a transform unit that the driver uses.
-inline bool LacksTransform() {
-    return ReadsVerticesFromSystemMemory() || ChipModel == ModelQM2;
-}
 // The newest integrated chips: no status byte to poll, colour buffers on 8-pixel boundaries.
 inline bool IsQM6OrQN3() {
     return ChipModel == ModelQM6 || ChipModel == ModelQN3;
@@ -195,8 +191,6 @@ struct Magnification {
 Magnification ImageMagnification(const GLContext* context);
 // What the driver makes of it when it places vertices; in some modes the engine does the rest.
 Magnification VertexMagnification(const GLContext* context);
-// Makes the supersampled image current before the engine draws.
-void FsaaExpandForHw(GLContext* context);
 // Reduces it for pixel operations, which go on in the back buffer.
 void FsaaResolveForPixels(GLContext* context);
 

@@ -1,11 +1,8 @@
 #include "device/engine.h"
 
 #include "context/context.h"
-#include "device/command_queue.h"
 #include "device/escapes.h"
-#include "device/fsaa.h"
 #include "device/stereo.h"
-#include "hwback/hwback.h"
 
 // ---- The register window -------------------------------------------------------------------------------------------
 

@@ -14,7 +14,6 @@
 #include "device/stereo.h"
 #include "device/surfaces.h"
 #include "dlist/dlist.h"
-#include "geometry/geometry.h"
 #include "glcore/glcore.h"
 #include "hwback/hwback.h"
 #include "swrast/swrast.h"
@@ -31,6 +30,11 @@ static int CountTextureUnits() {
         return MaxTextureUnits;
     }
     return Config.numTex ? int(std::min<uint32_t>(Config.numTex, MaxTextureUnits)) : 2;
+}
+
+// Whether the chip has no transform unit that the driver uses.
+static bool LacksTransform() {
+    return ReadsVerticesFromSystemMemory() || ChipModel == ModelQM2;
 }
 
 GLContext* CreateHwContext(const AllocatorTable* allocator, const Visual* visual) {

@@ -2,7 +2,6 @@
 #include <algorithm>
 #include <cstdio>
 
-#include "context/context.h"
 #include "device/surfaces.h"
 
 static void ResetRecord(BufferRecord* record, int bits) {

@@ -1,7 +1,6 @@
 // The primary surface, on which every window of the process shows itself; or a flip chain that one window owns.
 #include <algorithm>
 
-#include "context/context.h"
 #include "device/escapes.h"
 #include "device/stereo.h"
 #include "device/surfaces.h"

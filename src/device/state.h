@@ -102,7 +102,6 @@ struct SurfaceMemoryBlock {
     uint8_t* address;
     uint32_t chipAddress;  // in video memory the offset from its first byte
     uint32_t size;
-    bool inAgp;
 };
 
 // This context's part of the vertex buffer that all processes share (or of its own one in system memory).
@@ -162,8 +161,8 @@ struct DeviceState {
     bool dropQueue;                    // the surfaces that queued commands name are gone
     bool fsaaOn;                       // the engine draws into a supersampled image
     bool coarseZOn, stereoOn;
-    bool coarseZValid;     // the coarse depth buffer describes the depth buffer: clears keep it so
-    bool vertexBlockMode;  // the write limit is the configured block, not the slot's end
+    bool coarseZValid;      // the coarse depth buffer describes the depth buffer: clears keep it so
+    bool directVertexMode;  // the write limit is the configured block, not the slot's end
 
     uint32_t** writeCursor;  // the cursor that vertex words go to
     Vertex* scratchVertices;

@@ -1,7 +1,6 @@
 // Off-screen surfaces as buffers of a window: colour, depth, coarse depth.
 #include <algorithm>
 
-#include "context/context.h"
 #include "device/surfaces.h"
 
 // ---- Common --------------------------------------------------------------------------------------------------------

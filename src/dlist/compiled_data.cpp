@@ -3,7 +3,7 @@
 #include <algorithm>
 
 #include "dlist/records.h"
-#include "geometry/evaluators.h"
+#include "geometry/geometry.h"
 #include "glcore/glcore.h"
 #include "icd/entries.h"
 #include "icd/icd.h"

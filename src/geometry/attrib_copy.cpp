@@ -1,7 +1,6 @@
 // What a vertex record takes from the current state: one procedure for each combination that the state can need.
 #include <algorithm>
 
-#include "device/device.h"
 #include "geometry/geometry.h"
 #include "glcore/glcore.h"
 #include "hwemit/hwemit.h"

@@ -3,7 +3,7 @@
 #include <cstddef>
 
 #include "geometry/geometry.h"
-#include "geometry/hidden_sides.h"
+#include "geometry/primitives.h"
 #include "glcore/glcore.h"
 
 // ---- Planes --------------------------------------------------------------------------------------------------------

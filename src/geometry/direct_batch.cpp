@@ -4,7 +4,6 @@
 #include "geometry/immediate_batch.h"
 #include "geometry/primitives.h"
 #include "glcore/glcore.h"
-#include "hwback/hwback.h"
 #include "hwemit/hwemit.h"
 
 constexpr int PartSize = 2048;  // vertices that get their indices at once
@@ -28,9 +27,9 @@ static void OpenPrimitive(GLContext* context) {
     DeviceState& device = context->device;
     AgpCommandBuffer& agp = device.agp;
     ImmediateBatch& batch = context->geometry.batch;
-    device.vertexBlockMode = true;
+    device.directVertexMode = true;
     device.beginObjectPrim(context, context->hw.primCodes[ClassOfMode(context->geometry.mode)]);
-    device.vertexBlockMode = false;
+    device.directVertexMode = false;
     device.writeCursor = Config.directAGP ? &agp.cursor : &agp.stagingCursor;
     batch.first = uint32_t(agp.cursor - agp.dataStart) / VertexWords(context);
     if (batch.first > 0xFFFF - PartSize) {  // indices have 16 bits

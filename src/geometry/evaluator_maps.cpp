@@ -1,5 +1,4 @@
 // The maps and grids of the evaluators.
-#include "geometry/evaluators.h"
 
 #include <algorithm>
 

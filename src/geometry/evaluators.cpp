@@ -1,7 +1,6 @@
 // Evaluates the enabled maps and draws the results as ordinary vertices.
 #include <algorithm>
 
-#include "geometry/geometry.h"
 #include "glcore/glcore.h"
 #include "icd/entries.h"
 

@@ -107,6 +107,9 @@ void ProjectTexture(GLContext* context, int unit);
 // The program hides an edge for the first time; the chip would outline faces whole.
 void HideEdges(GLContext* context);
 
+// The components of an evaluator's map; -1 for no target.
+int MapTargetComponents(GLenum target);
+
 // ---- Life of a context ---------------------------------------------------------------------------------------------
 // At creation, or at the first make-current; false when memory ran out. A free takes up whatever was made.
 

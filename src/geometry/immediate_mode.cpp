@@ -2,7 +2,6 @@
 // data and draws them by index.
 #include <algorithm>
 
-#include "device/device.h"
 #include "geometry/geometry.h"
 #include "geometry/immediate_batch.h"
 #include "geometry/primitives.h"

@@ -6,7 +6,6 @@
 #include "geometry/exponent_tables.h"
 #include "geometry/geometry.h"
 #include "glcore/glcore.h"
-#include "hwback/hwback.h"
 
 // ---- Vectors -------------------------------------------------------------------------------------------------------
 

@@ -42,11 +42,10 @@ struct Vertex {
     float frontColor[4], backColor[4];  // in colour-buffer units; the index in the first float
     float frontSecondary[4], backSecondary[4];
     uint32_t packedColor, packedSecondary;  // 0xAARRGGBB
-    uint32_t packedFog;                     // the factor in the top byte
     float pointSize;
+    float unused[5];  // at 512 bytes the vertices of a run would share few lines of the cache
     float generic[MaxGenericAttribs][4];
     float weights[4];
-    float matrixIndices[4];
 };
 static_assert(sizeof(Vertex) == 528);
 

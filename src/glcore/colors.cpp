@@ -2,7 +2,7 @@
 // stays NaN.
 #include <algorithm>
 
-#include "glcore/glcore.h"
+#include "glcore/query_result.h"
 
 // 2^32 - 1, as the rest of the driver rounds it.
 static const float FloatToIntScale = BitsFloat(0x4F7FFFF7);

@@ -4,7 +4,6 @@
 
 #include "geometry/geometry.h"
 #include "glcore/glcore.h"
-#include "hwback/hwback.h"
 #include "icd/entries.h"
 
 // ---- Colours -------------------------------------------------------------------------------------------------------

@@ -4,7 +4,6 @@
 
 #include "arrays/arrays.h"
 #include "codegen/codegen.h"
-#include "device/device.h"
 #include "dlist/dlist.h"
 #include "geometry/geometry.h"
 #include "pixel/pixel.h"

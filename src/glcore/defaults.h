@@ -18,3 +18,4 @@ template <class T> void Release(GLContext* context, T*& pointer) {
 bool InitStrings(GLContext* context);
 
 void FreeAttribStacks(GLContext* context);
+bool CopyContextState(GLContext* destination, GLContext* source, uint32_t attributeMask);

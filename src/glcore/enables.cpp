@@ -2,7 +2,6 @@
 #include "device/device.h"
 #include "geometry/geometry.h"
 #include "glcore/query_result.h"
-#include "hwback/hwback.h"
 #include "icd/entries.h"
 
 // ---- Capabilities --------------------------------------------------------------------------------------------------

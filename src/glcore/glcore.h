@@ -1,6 +1,8 @@
 // The GL state machine: what other folders call of it.
 #pragma once
 
+#include <emmintrin.h>
+
 #include <atomic>
 
 #include "context/context.h"
@@ -112,7 +114,6 @@ bool InitGenericContext(GLContext* context);
 // Brings the stored colours into colour-buffer units, once, after InitGenericContext.
 void ScaleStoredColors(GLContext* context);
 void FreeContextData(GLContext* context);
-bool CopyContextState(GLContext* destination, GLContext* source, uint32_t attributeMask);
 // Takes up what was copied into the context since it was last current.
 void ApplyCopiedState(GLContext* context);
 // The buffer goes: levels of the client attribute stack don't bring arrays in it back.
@@ -158,7 +159,6 @@ void PolygonStippleChanged(GLContext* context);
 
 // ---- Matrices ------------------------------------------------------------------------------------------------------
 
-void CopyMatrix(Matrix* destination, const Matrix* source);  // elements and type, not the transform procedures
 // Whether w may become another number than 1.
 inline bool HasPerspective(const Matrix& matrix) {
     const float* m = matrix.m;
@@ -166,9 +166,6 @@ inline bool HasPerspective(const Matrix& matrix) {
 }
 void InvertMatrix(Matrix* destination, const Matrix* source);  // gives the transposed inverse
 void MakeIdentityMatrix(Matrix* matrix);
-void MultMatrix(Matrix* out, const Matrix* a, const Matrix* b);  // b x a; out may be b
-void TransposeMatrix(float out[16], const float in[16]);
-void TransformPlane(float out[4], const float v[4], const Matrix& matrix);  // row vector x matrix
 void NormalizeVector3(float out[3], const float in[3]);
 int FloorLog2(uint32_t value);
 
@@ -206,8 +203,37 @@ template <class T> void ScaleColor(const GLContext* context, float out[4], const
 template <class T> void ScaleClampColor(const GLContext* context, float out[4], const T in[4]);
 template <class T> void ClampColorUnit(float out[4], const T in[4]);
 void UnscaleColor(const GLContext* context, float out[4], const float in[4]);
-// -1 to 1 onto the whole range of an integer, as queries answer colours.
-GLint UnitToInt(double value);
+
+// ---- Packed colours, 0xAARRGGBB ------------------------------------------------------------------------------------
+
+// Eight bits of a colour channel given as a float from 1 to 2: the top of its mantissa.
+inline uint32_t PackChannel(float onePlus) {
+    const auto bits = static_cast<int32_t>(FloatBits(onePlus));
+    return bits >= 0x40000000 ? 0xFF : bits <= 0x3F800000 ? 0 : uint32_t(bits) >> 15 & 0xFF;
+}
+
+// Of channels from 0 to 1, clamped.
+inline uint32_t PackColorRGB(const float color[3]) {
+    return 0xFF000000 | PackChannel(color[0] + 1) << 16 | PackChannel(color[1] + 1) << 8 | PackChannel(color[2] + 1);
+}
+inline uint32_t PackColorRGBA(const float color[4]) {
+    // A little less than 1, so that an alpha of one half stays below 128.
+    return (PackColorRGB(color) & 0xFFFFFF) | PackChannel(color[3] + 0.999999f) << 24;
+}
+
+// Of a channel from 0 to 255: rounded, with halfway below 128, and not clamped.
+inline uint32_t RoundChannel255(float value) {
+    return value == 127.5f ? 127 : FloatBits(value + 12582912.0f) & 0xFF;
+}
+
+// The same of four channels; these are clamped.
+inline uint32_t PackColorRGBA255(const float color[4]) {
+    const __m128 channels = _mm_loadu_ps(color);
+    const __m128i halfway = _mm_castps_si128(_mm_cmpeq_ps(channels, _mm_set1_ps(127.5f)));
+    const __m128i rounded = _mm_add_epi32(_mm_cvtps_epi32(channels), halfway);
+    const __m128i words = _mm_packs_epi32(_mm_shuffle_epi32(rounded, _MM_SHUFFLE(3, 0, 1, 2)), rounded);
+    return uint32_t(_mm_cvtsi128_si32(_mm_packus_epi16(words, words)));
+}
 
 // ---- Name tables ---------------------------------------------------------------------------------------------------
 // The names of lists, textures or programs and the objects behind them. Contexts that share objects share the table;

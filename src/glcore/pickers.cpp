@@ -5,7 +5,6 @@
 #include "codegen/codegen.h"
 #include "geometry/geometry.h"
 #include "glcore/glcore.h"
-#include "hwback/hwback.h"
 #include "swrast/swrast.h"
 #include "texture/texture.h"
 
@@ -166,13 +165,12 @@ static int EnabledTarget(uint32_t unitEnables) {
 }
 
 void PickUnitTextures(GLContext* context) {
-    static constexpr uint32_t KindOfTarget[TextureTargetCount] = {1, 1, 2, 4};
+    static constexpr TexUnitKind KindOfTarget[TextureTargetCount] = {KindPlane, KindPlane, KindVolume, KindCube};
     TextureObjects& textures = context->textures;
     if (textures.anyOutgoing) {
         ReleaseOutgoingTextures(context);
     }
     textures.activeCount = 0;
-    textures.activeMask = 0;
     textures.kinds = 0;
     std::fill_n(textures.current, MaxTextureUnits, nullptr);
     for (int unit = 0; unit < context->textureUnits; ++unit) {
@@ -191,7 +189,6 @@ void PickUnitTextures(GLContext* context) {
             context->validation.dirtyGroups |= DIRTY_STAGES;
         }
         textures.kinds |= KindOfTarget[target] << (unit * 4);
-        textures.activeMask |= uint8_t(1 << unit);
         textures.activeCount = unit + 1;
     }
 }

@@ -1,7 +1,7 @@
 // glGet: one line for each name. Queries read the stored state and never validate.
+#include "glcore/matrix.h"
 #include "glcore/query_result.h"
 #include "icd/entries.h"
-#include "texture/texture.h"
 
 // ---- Switches ------------------------------------------------------------------------------------------------------
 

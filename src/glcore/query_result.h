@@ -5,6 +5,9 @@
 
 #include "glcore/glcore.h"
 
+// -1 to 1 onto the whole range of an integer, as queries answer colours.
+GLint UnitToInt(double value);
+
 class QueryResult {
 public:
     enum Kind {

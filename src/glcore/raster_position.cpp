@@ -1,7 +1,6 @@
 // The current raster position: a single vertex on the road that vertices take.
 #include "geometry/geometry.h"
 #include "glcore/glcore.h"
-#include "hwback/hwback.h"
 #include "icd/entries.h"
 #include "vprog/vprog.h"
 

@@ -2,7 +2,6 @@
 // pixel rectangles. Every decision about a fragment is taken here once and becomes a short list of stages.
 #include <algorithm>
 
-#include "device/device.h"
 #include "geometry/geometry.h"
 #include "glcore/glcore.h"
 #include "pixel/pixel.h"

@@ -1,12 +1,9 @@
 // The generic parts of validation: the enables in one word, the needs of vertices, and what the processor needs to draw
 // into the buffers. A context's own validator (ContextProcs::validate) runs them.
-#include "arrays/arrays.h"
 #include "device/device.h"
 #include "geometry/geometry.h"
 #include "glcore/glcore.h"
-#include "hwback/hwback.h"
 #include "swrast/swrast.h"
-#include "vprog/vprog.h"
 
 // ---- The enables in one word ---------------------------------------------------------------------------------------
 

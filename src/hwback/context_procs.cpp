@@ -1,6 +1,5 @@
 // What a context of the chip does its own way.
 #include "device/device.h"
-#include "glcore/glcore.h"
 #include "hwback/hwback.h"
 #include "hwback/validators.h"
 

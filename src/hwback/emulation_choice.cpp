@@ -2,7 +2,6 @@
 // patterns follow the class of primitives that is drawn.
 #include "device/device.h"
 #include "glcore/glcore.h"
-#include "hwback/hwback.h"
 #include "hwback/validators.h"
 #include "texture/texture.h"
 

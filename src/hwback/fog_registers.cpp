@@ -1,6 +1,7 @@
 // Fog, by the chip for each pixel, or by a factor that each vertex brings.
 #include <cmath>
 
+#include "glcore/glcore.h"
 #include "hwback/hwback.h"
 #include "hwback/validators.h"
 

@@ -3,7 +3,6 @@
 #include "device/device.h"
 #include "geometry/geometry.h"
 #include "glcore/glcore.h"
-#include "hwback/hwback.h"
 #include "hwback/tnl_registers.h"
 #include "hwback/validators.h"
 #include "texture/texture.h"

@@ -2,7 +2,6 @@
 // finds what has to be sent.
 #include "device/device.h"
 #include "glcore/glcore.h"
-#include "hwback/hwback.h"
 #include "hwback/validators.h"
 #include "swrast/swrast.h"
 

@@ -1,7 +1,6 @@
 // Runs of vertices that the driver transforms: clipped, and drawn by the chip or by the processor.
 #include "device/device.h"
 #include "geometry/geometry.h"
-#include "geometry/hidden_sides.h"
 #include "geometry/primitives.h"
 #include "glcore/glcore.h"
 #include "hwback/hwback.h"

@@ -5,7 +5,6 @@
 
 #include "device/device.h"
 #include "glcore/glcore.h"
-#include "hwback/hwback.h"
 #include "hwback/validators.h"
 #include "texture/texture.h"
 

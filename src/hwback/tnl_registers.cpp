@@ -7,8 +7,6 @@
 
 #include "device/device.h"
 #include "glcore/glcore.h"
-#include "hwback/hwback.h"
-#include "hwback/validators.h"
 
 static bool LightingOn(const GLContext* context) {
     return context->state.enable.bits & EnableLighting;

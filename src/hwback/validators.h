@@ -51,6 +51,10 @@ void CommitHwRegisterImages(GLContext* context);
 // Finds what the chip has to be told of now: it gets what it transforms, lights and fogs by only while it does so.
 void FindRegistersInUse(GLContext* context);
 
+// Sends what changed of what decides over fragments, before an operation outside a primitive; not the `ownGroups`
+// (RegDirtyBit), which the caller writes itself.
+void EmitFragmentHwState(GLContext* context, uint32_t ownGroups);
+
 // The image that the emulation in force needs, written when it isn't there yet; null when there is no memory for it.
 const EmulationImage* FindEmulationImage(GLContext* context);
 // Chooses the emulation for the class of primitives that is drawn.

@@ -1,8 +1,7 @@
 #include <algorithm>
 #include <cstdio>
 
-#include "device/device.h"
-#include "icd/diagnostics.h"
+#include "icd/icd.h"
 
 static RegistryConfig Settings;
 const RegistryConfig& Config = Settings;

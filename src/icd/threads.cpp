@@ -1,6 +1,5 @@
 #include "icd/threads.h"
 
-#include "device/device.h"
 #include "icd/contexts.h"
 #include "icd/drawables.h"
 #include "icd/pbuffers.h"

@@ -6,6 +6,7 @@
 #include "glcore/glcore.h"
 #include "icd/entries.h"
 #include "pixel/pixel.h"
+#include "pixel/span_steps.h"
 #include "swrast/swrast.h"
 #include "texture/texture.h"
 

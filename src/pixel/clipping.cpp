@@ -3,7 +3,6 @@
 
 #include <algorithm>
 
-#include "glcore/glcore.h"
 #include "pixel/pixel.h"
 
 // ---- Reading -------------------------------------------------------------------------------------------------------

@@ -4,7 +4,6 @@
 #include <algorithm>
 #include <array>
 
-#include "device/device.h"
 #include "glcore/glcore.h"
 
 namespace {

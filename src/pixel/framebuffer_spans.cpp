@@ -1,7 +1,6 @@
 // The framebuffer's ends of a transfer: one row read from the window's buffers, or drawn as fragments.
 #include <algorithm>
 
-#include "pixel/pixel.h"
 #include "pixel/span_steps.h"
 #include "swrast/swrast.h"
 

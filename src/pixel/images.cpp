@@ -3,9 +3,9 @@
 
 #include "glcore/glcore.h"
 #include "pixel/packed_types.h"
-#include "pixel/pixel.h"
+#include "pixel/span_chain.h"
 
-int ElementsPerPixel(GLenum format, GLenum type) {
+static int ElementsPerPixel(GLenum format, GLenum type) {
     if (FindPackedType(type) >= 0) {
         return 1;
     }

@@ -20,23 +20,17 @@ struct BitmapPlace {
 };
 BitmapPlace PlaceOfBitmap(const GLContext*, const BitmapParams& params);
 void MoveRasterPosition(GLContext*, float x, float y);
-// Texture and fog at the raster position, for the colour of a fragment there.
-void ShadeRasterFragment(GLContext*, Fragment*);
 
 // ---- Images ---------------------------------------------------------------------------------------------------------
 // Whoever moves an image describes both ends, lays them out, and calls one of the transfers.
 
-int ElementsPerPixel(GLenum format, GLenum type);
 int BytesPerElement(GLenum type);  // 0 for no type
 
 // Describe an image of the application, under its unpack or its pack state; but for the images that are skipped.
 void InitUnpackSpanInfo(GLContext* context, PixelSpanInfo* span, int width, int height, int depth, GLenum format,
                         GLenum type, const void* pixels);
-void DescribeClientImage(GLContext* context, PixelSpanInfo* span, GLenum format, GLenum type,
-                         const void* pixels);  // the same for a span whose size stands
 void InitPackSpanInfo(GLContext* context, PixelSpanInfo* span, int width, int height, int depth, GLenum format,
                       GLenum type, void* pixels);
-void DescribePackedImage(GLContext* context, PixelSpanInfo* span, GLenum format, GLenum type, void* pixels);
 // The first image of a solid texture's, in the application's memory. Other calls skip no images.
 uint8_t* SkipImages(const PixelStoreState& store, int width, int height, GLenum format, GLenum type,
                     const void* pixels);

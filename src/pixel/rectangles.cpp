@@ -9,7 +9,6 @@
 #include "pixel/direct_rows.h"
 #include "pixel/packed_types.h"
 #include "pixel/span_chain.h"
-#include "swrast/swrast.h"
 #include "texture/texture.h"
 
 // ---- Drawing rows --------------------------------------------------------------------------------------------------

@@ -4,6 +4,10 @@
 #include "glcore/glcore.h"
 #include "pixel/pixel.h"
 
+// Describe an image of the application as InitUnpackSpanInfo and InitPackSpanInfo do, for a span whose size stands.
+void DescribeClientImage(GLContext* context, PixelSpanInfo* span, GLenum format, GLenum type, const void* pixels);
+void DescribePackedImage(GLContext* context, PixelSpanInfo* span, GLenum format, GLenum type, void* pixels);
+
 enum class PixelOperation { Draw, Read, Copy, FramebufferToImage, ImageToImage };
 
 // Chooses reader, modifiers and writer. Both ends are described and laid out.

@@ -140,3 +140,14 @@ template <bool Masked, class Cursor, class Keep> bool TestRun(SpanState& span, C
     span.reject = kept == 0;
     return Masked ? kept == 0 : kept < span.length;
 }
+
+// ---- Single fragments ----------------------------------------------------------------------------------------------
+
+float FogDistance(const GLContext*, const Vertex*);
+// Fogs a colour in the buffer's units by a factor, and by a fragment's factor or distance.
+void BlendBufferFog(const GLContext*, float color[4], float factor);
+void FogBufferColor(const GLContext*, float color[4], float value);
+// Puts a fragment's coverage into its alpha, or into the low bits of its index.
+void CoverFragment(const GLContext*, float color[4], float coverage);
+// Compares a depth with the one in the buffer, and stores it there when it passes.
+bool TestDepthAt(GLContext* context, int x, int y, uint32_t z);

@@ -74,15 +74,9 @@ void RunWideLineProcsFrontAndBack(GLContext*);
 
 float ComputeFogFactor(GLContext*, const Vertex*);
 float ComputeFogFactorLinear(GLContext*, const Vertex*);
-float FogDistance(const GLContext*, const Vertex*);
-// Puts a fragment's coverage into its alpha, or into the low bits of its index.
-void CoverFragment(const GLContext*, float color[4], float coverage);
 // Where colours meet the fog: at the vertices, or at each fragment by what spans interpolate.
 enum class FogMethod : uint8_t { None, Vertices, Factors, Distances };
 FogMethod FindFogMethod(const GLContext*);
-// Fogs a colour in the buffer's units by a factor, and by a fragment's factor or distance.
-void BlendBufferFog(const GLContext*, float color[4], float factor);
-void FogBufferColor(const GLContext*, float color[4], float value);
 void ApplyFog(GLContext*, Fragment*, float eyeDistance);
 
 void SampleTexture(GLContext*, int unit, const float coords[4], const SpanState*, int count, float (*texels)[4]);
@@ -111,9 +105,7 @@ uint32_t WindowZ(DepthWords words, double depth);
 
 // ---- Tests of fragments --------------------------------------------------------------------------------------------
 
-// Compares a depth as it is stored with an element of the depth buffer, and stores it there when it passes.
 void FindDepthTest(GLContext* context);
-bool TestDepthAt(GLContext* context, int x, int y, uint32_t z);
 void BuildAlphaTestTable(GLContext* context);
 
 // ---- Buffers -------------------------------------------------------------------------------------------------------

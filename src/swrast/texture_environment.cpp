@@ -3,10 +3,8 @@
 
 #include <algorithm>
 
-#include "glcore/glcore.h"
 #include "swrast/runs.h"
 #include "swrast/swrast.h"
-#include "texture/texture.h"
 
 // What the environment of a texture unit works with: a run of fragments. All colours go from 0 to 1.
 struct TextureBlend {

@@ -2,7 +2,6 @@
 
 #include "glcore/glcore.h"
 #include "swrast/color_words.h"
-#include "swrast/swrast.h"
 
 bool TriangleSetup::Place(const Vertex* a, const Vertex* b, const Vertex* c) {
     if (!PlaceCorner(context, a, corners[0]) || !PlaceCorner(context, b, corners[1]) ||

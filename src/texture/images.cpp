@@ -4,7 +4,6 @@
 #include "device/device.h"
 #include "glcore/glcore.h"
 #include "icd/entries.h"
-#include "icd/icd.h"
 #include "pixel/pixel.h"
 #include "texture/levels.h"
 #include "texture/texture.h"

@@ -117,6 +117,10 @@ struct TextureState {
     TextureUnitState units[MaxTextureUnits];
 };
 
+// The kinds of coordinates that a unit takes: one or more.
+enum TexUnitKind : uint32_t { KindPlane = 1, KindVolume = 2, KindCube = 4, KindProjective = 8 };
+constexpr uint32_t ThreeCoordinateKinds = KindVolume | KindCube | KindProjective;
+
 struct TextureObjects {
     uint32_t userBit;     // names the context among those that use texture memory; 0 until it does
     bool shared;          // with other contexts, or once were
@@ -131,8 +135,7 @@ struct TextureObjects {
     NameTable* names;
     ColorTableRecord imagingTables[2 * ImagingTableCount];  // the second half are the proxies
 
-    int32_t activeCount;  // units in use, from unit 0 on
-    uint8_t activeMask;
+    int32_t activeCount;                  // units in use, from unit 0 on
     GLenum baseFormats[MaxTextureUnits];  // of the objects in use
-    uint32_t kinds;  // four bits a unit: 1 one- or two-dimensional, 2 three-dimensional, 4 cube map, 8 projective
+    uint32_t kinds;                       // TexUnitKind of the units in use, four bits for each
 };

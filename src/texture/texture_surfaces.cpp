@@ -6,7 +6,6 @@
 #include "device/device.h"
 #include "texture/levels.h"
 #include "texture/surface_formats.h"
-#include "texture/texture.h"
 
 constexpr int LargestSide = 2048;
 constexpr int BusyTries = 10;  // while the display mode changes

@@ -3,7 +3,6 @@
 
 #include "device/device.h"
 #include "texture/levels.h"
-#include "texture/texture.h"
 #include "texture/texture_surfaces.h"
 
 // The newer chips take stored rows of 16 bytes and their multiples from the command stream: others grow to the right,

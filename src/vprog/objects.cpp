@@ -60,7 +60,7 @@ static ProgramObject* LockProgram(GLContext* context, uint32_t name) {
     return program ? static_cast<ProgramObject*>(LockNamedObject(table, name)) : nullptr;
 }
 
-void BindProgramCore(GLContext* context, uint32_t name) {
+static void BindProgramCore(GLContext* context, uint32_t name) {
     if (name == 0) {
         UseDefaultProgram(context);
     } else if (ProgramObject* program = LockProgram(context, name)) {

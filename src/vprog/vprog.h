@@ -8,8 +8,6 @@ void RunVertexProgram(GLContext* context, Vertex* vertex);
 // Takes up a change of the program, or of state that it reads.
 void ValidateVertexProgram(GLContext* context);
 
-void BindProgramCore(GLContext* context, uint32_t name);
-
 bool InitProgramState(GLContext* context);  // at creation; false when memory ran out
 void FreeProgramState(GLContext* context);
 void SharePrograms(GLContext* context, GLContext* source);
