@@ -404,6 +404,27 @@ TEST_F(Lists, KeepWhatTheyWereGiven) {
     EXPECT_EQ(skip, 3);
 }
 
+// The program's arrays are chosen at once, those of each texture unit too.
+TEST_F(Lists, TakeTheArraysOfEachUnit) {
+    const auto chooseArray = ExtensionProc<PFNGLCLIENTACTIVETEXTUREARBPROC>("glClientActiveTextureARB");
+    const float coordinates[2][2] = {{1, 2}, {3, 4}};
+    glNewList(1, GL_COMPILE);
+    for (GLuint unit : {1u, 0u}) {
+        chooseArray(GL_TEXTURE0 + unit);
+        glEnableClientState(GL_TEXTURE_COORD_ARRAY);
+        glTexCoordPointer(2, GL_FLOAT, 0, coordinates[unit]);
+    }
+    glArrayElement(0);
+    glEndList();
+    glCallList(1);
+    for (GLuint unit : {1u, 0u}) {
+        ExtensionProc<PFNGLACTIVETEXTUREARBPROC>("glActiveTextureARB")(GL_TEXTURE0 + unit);
+        float current[4];
+        glGetFloatv(GL_CURRENT_TEXTURE_COORDS, current);
+        EXPECT_EQ(current[0], coordinates[unit][0]);
+    }
+}
+
 // Images of every kind, under pixel state that no longer holds when the list runs.
 TEST_F(Lists, KeepImages) {
     static uint8_t image[64 * 16];
