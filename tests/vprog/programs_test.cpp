@@ -263,6 +263,12 @@ TEST_F(Programs, ReadState) {
     Vector result;
     glGetFloatv(GL_CURRENT_RASTER_TEXTURE_COORDS, result.data());
     ExpectNear(result, {1, 1, 0, 1});
+    Run("MOV out,state.point.attenuation;");
+    ExtensionProc<PFNGLPOINTPARAMETERFVARBPROC>("glPointParameterfvARB")(GL_POINT_DISTANCE_ATTENUATION_ARB,
+                                                                         second.data());
+    glRasterPos2f(0, 0);
+    glGetFloatv(GL_CURRENT_RASTER_TEXTURE_COORDS, result.data());
+    ExpectNear(result, {0, 1, 0, 1});
     glScalef(0.5f, 1, 1);
     ExpectNear(Run("MOV out,state.matrix.modelview.inverse.row[0];"), {2, 0, 0, 0});
 }
