@@ -4,6 +4,7 @@
 #include "glcore/glcore.h"
 #include "hwback/hwback.h"
 #include "hwback/validators.h"
+#include "swrast/swrast.h"
 
 static int32_t FloatToFixed(float value, int fractionBits) {
     return Truncate<int32_t>(std::ldexp(double(value), fractionBits));
@@ -80,8 +81,8 @@ static bool RoundsSlopeAway(const FogState& fog) {
 
 // Whether fog for each pixel is out of reach: the chip takes the distance from the perspective division.
 static bool LacksPixelFog(const GLContext* context) {
-    return RoundsSlopeAway(context->state.fog) || context->state.fog.coordinateSource == GL_FOG_COORDINATE ||
-           AnyUnitOfKind(context, KindProjective) || context->matrices.projection.top->matrix.m[11] == 0;
+    return RoundsSlopeAway(context->state.fog) || FogByCoordinate(context) || AnyUnitOfKind(context, KindProjective) ||
+           context->matrices.projection.top->matrix.m[11] == 0;
 }
 
 void ValidateHwFog(GLContext* context) {

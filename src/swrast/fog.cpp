@@ -2,6 +2,7 @@
 #include "glcore/glcore.h"
 #include "swrast/runs.h"
 #include "swrast/swrast.h"
+#include "vprog/vprog.h"
 
 // ---- Factors: 1 is clear, 0 all fog --------------------------------------------------------------------------------
 
@@ -22,8 +23,12 @@ static float DistanceFactor(const FogState& fog, float distance) {
     }
 }
 
+bool FogByCoordinate(const GLContext* context) {
+    return context->state.fog.coordinateSource == GL_FOG_COORDINATE || ProgramSetsFog(context);
+}
+
 float FogDistance(const GLContext* context, const Vertex* vertex) {
-    return context->state.fog.coordinateSource == GL_FOG_COORDINATE_EXT ? vertex->fogCoord : vertex->eye[2];
+    return FogByCoordinate(context) ? vertex->fogCoord : vertex->eye[2];
 }
 
 float ComputeFogFactor(GLContext* context, const Vertex* vertex) {

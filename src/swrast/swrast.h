@@ -74,6 +74,8 @@ void RunWideLineProcsFrontAndBack(GLContext*);
 
 float ComputeFogFactor(GLContext*, const Vertex*);
 float ComputeFogFactorLinear(GLContext*, const Vertex*);
+// Whether vertices bring their distance with them.
+bool FogByCoordinate(const GLContext*);
 // Where colours meet the fog: at the vertices, or at each fragment by what spans interpolate.
 enum class FogMethod : uint8_t { None, Vertices, Factors, Distances };
 FogMethod FindFogMethod(const GLContext*);

@@ -213,11 +213,20 @@ static void FollowLoadedProgram(GLContext* context) {
     }
 }
 
+bool ProgramSetsFog(const GLContext* context) {
+    const LoadedProgram* program = context->programs.running;
+    return context->state.enable.bits & EnableVertexProgram && program && program->writtenResults >> ResultFogCoord & 1;
+}
+
 void ValidateVertexProgram(GLContext* context) {
     if (!(context->state.enable.bits & EnableVertexProgram)) {
         return;
     }
+    const bool setFog = ProgramSetsFog(context);
     FollowLoadedProgram(context);
+    if (ProgramSetsFog(context) != setFog) {
+        context->validation.dirtyGroups |= DIRTY_FOG;
+    }
     const LoadedProgram* program = context->programs.running;
     for (int i = 0; program && i < program->paramCount; ++i) {
         ReadState(context, program->params[i], context->programs.registers[RegisterParams + i]);

@@ -8,6 +8,9 @@ void RunVertexProgram(GLContext* context, Vertex* vertex);
 // Takes up a change of the program, or of state that it reads.
 void ValidateVertexProgram(GLContext* context);
 
+// Whether the vertices get their distance in the fog from the program, whatever the source that is set.
+bool ProgramSetsFog(const GLContext* context);
+
 bool InitProgramState(GLContext* context);  // at creation; false when memory ran out
 void FreeProgramState(GLContext* context);
 void SharePrograms(GLContext* context, GLContext* source);

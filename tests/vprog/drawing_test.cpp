@@ -135,6 +135,30 @@ TEST_P(ProgramDrawing, KeepsItsParametersInsideAPrimitive) {
     EXPECT_EQ(glGetError(), GLenum(GL_NO_ERROR));
 }
 
+TEST_P(ProgramDrawing, SetsTheDistanceInTheFog) {
+    TestWindow window({.client = {0, 0, Size, Size}});
+    constexpr float blue[] = {0, 0, 1, 1};
+    glEnable(GL_FOG);
+    glFogi(GL_FOG_MODE, GL_LINEAR);
+    glFogfv(GL_FOG_COLOR, blue);
+    glColor3f(1, 0, 0);
+    const std::string red = Move + "MOV result.color,{1,0,0,1};";
+    const auto expect = [](uint32_t color) {
+        EXPECT_EQ(DrawAnew([] { Triangles(Everywhere, 3); }).Count(color), Size * Size);
+    };
+    glEnable(GL_VERTEX_PROGRAM_ARB);
+    Load(red + "MOV result.fogcoord,{1};");
+    expect(0x0000FF);
+    Load(red);
+    expect(0xFF0000);
+    Load(red + "MOV result.fogcoord,{1};");
+    expect(0x0000FF);
+    glDisable(GL_VERTEX_PROGRAM_ARB);
+    expect(0xFF0000);
+    glEnable(GL_VERTEX_PROGRAM_ARB);
+    expect(0x0000FF);
+}
+
 TEST_P(ProgramDrawing, TakesGenericAttributesFromArraysOrTheCurrentOnes) {
     TestWindow window({.client = {0, 0, Size, Size}});
     const auto enable = ExtensionProc<PFNGLENABLEVERTEXATTRIBARRAYARBPROC>("glEnableVertexAttribArrayARB");
