@@ -58,6 +58,9 @@ void SetupDibBuffers(DrawableRecord* drawable) {
     InitUnmanagedDIB(buffers, visual.colorIndex
                                   ? visual.colorBits
                                   : visual.redBits + visual.greenBits + visual.blueBits + visual.alphaBits);
+    if (visual.doubleBuffer) {  // no bitmap can ask for it, but the system may keep such a format from earlier
+        InstallMemoryBufferProcs(&buffers->back, buffers, visual.colorBits);
+    }
     if (visual.hasAccum) {
         InstallMemoryBufferProcs(&buffers->accum, buffers, AccumBits(visual));
     }

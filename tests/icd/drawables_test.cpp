@@ -170,16 +170,17 @@ TEST(Drawables, AreNotSwappedByAThreadWithoutMemory) {
 }
 
 TEST(Drawables, MayBeBitmapsInMemory) {
-    const auto use = [] {
-        TestBitmap memory(1);
+    const auto use = [](int format) {
+        TestBitmap memory(format);
         const ULONG context = CreateContext(memory.dc);
         EXPECT_TRUE(SetContext(memory.dc, context));
         EXPECT_FALSE(SwapWindow(memory.dc));
         EXPECT_TRUE(DeleteContext(context));
     };
-    use();
+    use(1);
     const std::string open = Sim::Describe(Sim::Open());
-    use();
+    use(1);
+    use(2);                                       // with a back buffer
     EXPECT_EQ(Sim::Describe(Sim::Open()), open);  // no window's end will take its buffers along
 }
 
