@@ -167,8 +167,20 @@ void UnlockContextBuffers(GLContext* context) {
     UnlockBuffers(context, context->buffers.lockMask);
 }
 
-BufferReading::BufferReading(GLContext* context, uint32_t mask) : context(context), mask(mask) {
+void BufferReading::SpreadDepth(int rows) const {
+    DrawableBuffers* drawable = context->buffers.drawable;
+    for (BufferRecord* record : {&drawable->depth, &drawable->stereoDepth, &drawable->stencil}) {
+        if (record->surface == drawable->depth.surface || record == &drawable->stereoDepth) {
+            record->pitchBytes = record->pitchBytes / depthRows * rows;
+        }
+    }
+}
+
+BufferReading::BufferReading(GLContext* context, uint32_t mask) : context(context), mask(mask), depthRows(1) {
     LockBuffers(context, mask);
+    const int rows = context->buffers.drawable->depth.surface ? ImageMagnification(context).y : 1;
+    SpreadDepth(rows);
+    depthRows = rows;
     if (mask & MaskFront) {
         clip.emplace(context->buffers.drawable);
     }
@@ -176,6 +188,7 @@ BufferReading::BufferReading(GLContext* context, uint32_t mask) : context(contex
 
 BufferReading::~BufferReading() {
     clip.reset();
+    SpreadDepth(1);
     UnlockBuffers(context, mask);
 }
 

@@ -275,6 +275,19 @@ TEST(SupersampledWindow, KeepsItsColoursOnAScreenOf24Bits) {
     EXPECT_EQ(window.ScreenPixel(100, 100), 0xFFFF00u);
 }
 
+TEST(SupersampledWindow, TellsTheDepthOfItsPixels) {
+    Sim::SetChip(7);
+    TestWindow window({.pixelFormat = FourSamples});
+    glClear(GL_COLOR_BUFFER_BIT | GL_DEPTH_BUFFER_BIT);
+    glEnable(GL_DEPTH_TEST);
+    glRectf(-1, -1, 1, 0);
+    for (const auto& [y, expected] : {std::pair(10, 0.5f), {120, 0.5f}, {136, 1}, {250, 1}}) {
+        float depth = 0;
+        glReadPixels(100, y, 1, 1, GL_DEPTH_COMPONENT, GL_FLOAT, &depth);
+        EXPECT_NEAR(depth, expected, 0.001f) << y;
+    }
+}
+
 TEST(SupersampledWindow, ClearsDepthForBothBuffers) {
     Sim::SetChip(7);
     TestWindow window({.pixelFormat = FourSamples});
