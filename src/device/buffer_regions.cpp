@@ -182,9 +182,11 @@ static void CopyRectMemory(GLContext* context, const BufferRegion* region, const
     context->procs.finishEngine(context);
     LockBuffers(context, mask);
     const int size = region->bytesPerPixel;
+    const int pitch =
+        buffer->pitchBytes / (mask & (MaskDepth | MaskStencil) ? context->buffers.drawable->depthRows : 1);
     for (int row = 0; row < copy.height; ++row) {
         uint8_t* stored = region->pixels + (copy.regionY + row) * region->pitch + copy.regionX * size;
-        uint8_t* drawn = buffer->address + (copy.bufferY + row) * buffer->pitchBytes + copy.bufferX * size;
+        uint8_t* drawn = buffer->address + (copy.bufferY + row) * pitch + copy.bufferX * size;
         memcpy(toBuffer ? drawn : stored, toBuffer ? stored : drawn, size_t(copy.width) * size_t(size));
     }
     UnlockBuffers(context, mask);

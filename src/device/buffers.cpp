@@ -122,14 +122,17 @@ static void UnlockRecords(GLContext* context, uint32_t mask) {
     UnlockFirst(context->buffers.drawable, list, CollectRecords(context, mask, list));
 }
 
-// Moves depth, and stencil in the same words, to where the engine has them.
-static void ShiftDepth(DrawableBuffers* drawable, int shift) {
+// Moves depth, and stencil in the same words, to where the engine has them. Of a pixel's rows only the first one shows.
+static void PlaceDepth(DrawableBuffers* drawable, int shift, int rows) {
+    const int formerRows = std::max(drawable->depthRows, 1);
     for (BufferRecord* record : {&drawable->depth, &drawable->stereoDepth, &drawable->stencil}) {
         if (record->address && (record != &drawable->stencil || record->surface == drawable->depth.surface)) {
             record->address += (shift - drawable->depthShift) * record->bytesPerPixel;
+            record->pitchBytes = record->pitchBytes / formerRows * rows;
         }
     }
     drawable->depthShift = shift;
+    drawable->depthRows = rows;
 }
 
 void LockBuffers(GLContext* context, uint32_t mask) {
@@ -147,13 +150,15 @@ void LockBuffers(GLContext* context, uint32_t mask) {
         ++buffers.lockNesting;
     }
     FollowFrontBuffer(context);
-    ShiftDepth(buffers.drawable, DepthOffset(context));
+    PlaceDepth(buffers.drawable, DepthOffset(context),
+               buffers.drawable->depth.surface ? ImageMagnification(context).y : 1);
 }
 
 void UnlockBuffers(GLContext* context, uint32_t mask) {
     BufferState& buffers = context->buffers;
     if (--buffers.lockNesting == 0) {
-        ShiftDepth(buffers.drawable, 0);
+        buffers.drawable->lowerDepthRowsOld |= buffers.drawable->depthRows > 1 && mask & (MaskDepth | MaskStencil);
+        PlaceDepth(buffers.drawable, 0, 1);
         UnlockRecords(context, mask);
     }
     UnlockDrawable(buffers.drawable);
@@ -167,20 +172,8 @@ void UnlockContextBuffers(GLContext* context) {
     UnlockBuffers(context, context->buffers.lockMask);
 }
 
-void BufferReading::SpreadDepth(int rows) const {
-    DrawableBuffers* drawable = context->buffers.drawable;
-    for (BufferRecord* record : {&drawable->depth, &drawable->stereoDepth, &drawable->stencil}) {
-        if (record->surface == drawable->depth.surface || record == &drawable->stereoDepth) {
-            record->pitchBytes = record->pitchBytes / depthRows * rows;
-        }
-    }
-}
-
-BufferReading::BufferReading(GLContext* context, uint32_t mask) : context(context), mask(mask), depthRows(1) {
+BufferReading::BufferReading(GLContext* context, uint32_t mask) : context(context), mask(mask) {
     LockBuffers(context, mask);
-    const int rows = context->buffers.drawable->depth.surface ? ImageMagnification(context).y : 1;
-    SpreadDepth(rows);
-    depthRows = rows;
     if (mask & MaskFront) {
         clip.emplace(context->buffers.drawable);
     }
@@ -188,8 +181,10 @@ BufferReading::BufferReading(GLContext* context, uint32_t mask) : context(contex
 
 BufferReading::~BufferReading() {
     clip.reset();
-    SpreadDepth(1);
+    DrawableBuffers* drawable = context->buffers.drawable;
+    const bool drawn = drawable->lowerDepthRowsOld || mask & ~uint32_t(MaskDepth | MaskStencil);
     UnlockBuffers(context, mask);
+    drawable->lowerDepthRowsOld &= drawn;
 }
 
 // ---- Hints for the next swap ---------------------------------------------------------------------------------------

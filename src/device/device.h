@@ -219,10 +219,7 @@ public:
     BufferReading(const BufferReading&) = delete;
 
 private:
-    void SpreadDepth(int rows) const;
-
     GLContext* context;
     uint32_t mask;
-    int depthRows;  // of each pixel; the first one is read
     std::optional<WholeWindowClip> clip;
 };

@@ -201,6 +201,13 @@ static void Expand(const FsaaBlits& b) {
     }
 }
 
+// The processor drew depths in the first row of each pixel alone.
+static void CopyDepthToLowerRows(const FsaaBlits& b) {
+    const BufferRecord& depth = b.context->buffers.drawable->depth;
+    const uint32_t offset = VideoMemoryOffset(b.context, depth.address), pitch = uint32_t(depth.pitchBytes);
+    b.Write({offset, 2 * pitch}, {offset + pitch, 2 * pitch}, b.width, b.height, CopyControl(depth.bytesPerPixel));
+}
+
 static void FsaaBlit(GLContext* context, void (*blit)(const FsaaBlits&)) {
     const FsaaBlits blits = DescribeBlits(context);
     if (blits.width > 1 && blits.height > 1) {  // the engine takes no empty rectangle, and some are a pixel smaller
@@ -232,5 +239,8 @@ void FsaaExpandForHw(GLContext* context) {
     if (HasSupersampledImage(context) && context->buffers.drawable->imageInBackBuffer) {
         context->buffers.drawable->imageInBackBuffer = false;
         FsaaBlit(context, Expand);
+        if (std::exchange(context->buffers.drawable->lowerDepthRowsOld, false)) {
+            FsaaBlit(context, CopyDepthToLowerRows);
+        }
     }
 }

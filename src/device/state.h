@@ -78,8 +78,10 @@ struct DrawableBuffers {
     bool imageInBackBuffer;  // reduced, and maybe drawn over there: expand it before the engine draws again
     uint32_t coarseZMode;    // the form of the coarse depth buffers, as Chosen.coarseZMode
     bool depthLocked, stencilSharesLock;
-    int depthShift;       // by how many pixels the addresses of depth and stencil are moved while they are locked
-    bool stencilInDepth;  // a context uses stencil: the depth buffer's words have room for it
+    int depthShift;          // by how many pixels the addresses of depth and stencil are moved while they are locked
+    int depthRows;           // that a pixel has in a supersampled window; while they are locked, the first one shows
+    bool lowerDepthRowsOld;  // the processor drew in the first ones alone
+    bool stencilInDepth;     // a context uses stencil: the depth buffer's words have room for it
     uint32_t clipRectCount;
     RECT* clipRects;  // in client coordinates
     void (*updateClipList)(DrawableBuffers*);

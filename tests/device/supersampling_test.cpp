@@ -288,6 +288,41 @@ TEST(SupersampledWindow, TellsTheDepthOfItsPixels) {
     }
 }
 
+TEST(SupersampledWindow, HidesWhatTheProcessorDrawsBehindOthers) {
+    Sim::SetChip(7);
+    TestWindow window({.pixelFormat = FourSamples});
+    const auto quad = [](float right, float top, float z) {
+        glBegin(GL_QUADS);
+        glVertex3f(-1, -1, z);
+        glVertex3f(right, -1, z);
+        glVertex3f(right, top, z);
+        glVertex3f(-1, top, z);
+        glEnd();
+    };
+    glClear(GL_COLOR_BUFFER_BIT | GL_DEPTH_BUFFER_BIT);
+    glEnable(GL_DEPTH_TEST);
+    glColor3f(1, 0, 0);
+    quad(1, 0, 0);
+    const std::vector<uint32_t> green(16, 0xFF00FF00);
+    constexpr int bordered = 1;  // which the chip can't draw
+    glTexImage2D(GL_TEXTURE_2D, 0, GL_RGBA, 4, 4, bordered, GL_RGBA, GL_UNSIGNED_BYTE, green.data());
+    glTexParameteri(GL_TEXTURE_2D, GL_TEXTURE_MIN_FILTER, GL_NEAREST);
+    glTexEnvi(GL_TEXTURE_ENV, GL_TEXTURE_ENV_MODE, GL_REPLACE);
+    glEnable(GL_TEXTURE_2D);
+    quad(0, 1, 0.5f);
+    glDisable(GL_TEXTURE_2D);
+    glColor3f(0, 0, 1);
+    quad(1, 1, 0.8f);
+    SwapBuffers(window.dc);
+    for (int y : {10, 11, 120}) {
+        EXPECT_EQ(window.ScreenPixel(60, y), 0x00FF00u) << y;
+        EXPECT_EQ(window.ScreenPixel(200, y), 0x0000FFu) << y;
+    }
+    for (int y : {135, 136, 245}) {
+        EXPECT_EQ(window.ScreenPixel(60, y), 0xFF0000u) << y;
+    }
+}
+
 TEST(SupersampledWindow, ClearsDepthForBothBuffers) {
     Sim::SetChip(7);
     TestWindow window({.pixelFormat = FourSamples});
