@@ -144,13 +144,11 @@ static bool AllocCalledLevel(GLContext* context, TextureObject* object, const Te
 }
 
 // Follows up a change of the called part.
-static void PartChanged(GLContext* context, TextureObject* object, TextureLevel* level, const TextureCall& call) {
-    level->updateX = level->border + call.offset[0];
-    level->updateY = level->border + call.offset[1];
-    level->updateWidth = call.size[0];
-    level->updateHeight = call.size[1];
+static void PartChanged(GLContext* context, TextureObject* object, const TextureLevel& level, const TextureCall& call) {
+    const TexelBox part = {
+        level.border + call.offset[0], level.border + call.offset[1], 0, call.size[0], call.size[1], 1};
     const int face = TextureFaceOf(call.target);
-    if (!UploadSubImage(context, object, face, call.number)) {
+    if (!UploadSubImage(context, object, face, call.number, part)) {
         LevelChanged(context, object, face, call.number);
     }
 }
@@ -191,7 +189,7 @@ static void TexImage(GLContext* context, const TextureCall& call, GLenum interna
         ComputeDstImageLayout(&span);
         TransferImage(context, &span);
     }
-    PartChanged(context, object, level, WholeOf(call, border));
+    PartChanged(context, object, *level, WholeOf(call, border));
 }
 
 void APIENTRY ExecTexImage1D(GLenum target, GLint level, GLint internalformat, GLsizei width, GLint border,
@@ -293,7 +291,7 @@ static void TexSubImage(GLContext* context, const TextureCall& call, GLenum form
         ComputeDstImageLayout(&span);
         TransferImage(context, &span);
     }
-    PartChanged(context, object, level, call);
+    PartChanged(context, object, *level, call);
 }
 
 void APIENTRY ExecTexSubImage1D(GLenum target, GLint level, GLint xoffset, GLsizei width, GLenum format, GLenum type,
@@ -357,7 +355,7 @@ static void CopyTexImage(const TextureCall& call, GLenum internalFormat, GLint x
         TextureLevel* level = &object->faces[TextureFaceOf(call.target)][call.number];
         const TextureCall whole = WholeOf(call, border);
         CopyToLevel(context, object, *level, whole, x, y);
-        PartChanged(context, object, level, whole);
+        PartChanged(context, object, *level, whole);
     }
 }
 
@@ -377,7 +375,7 @@ static void CopyTexSubImage(const TextureCall& call, GLint x, GLint y) {
         return SetGLError(GL_INVALID_OPERATION);
     }
     CopyToLevel(context, object, *level, call, x, y);
-    PartChanged(context, object, level, call);
+    PartChanged(context, object, *level, call);
 }
 
 void APIENTRY ExecCopyTexImage1D(GLenum target, GLint level, GLenum internalformat, GLint x, GLint y, GLsizei width,

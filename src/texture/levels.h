@@ -1,7 +1,7 @@
 // The levels of texture objects and the manager of texture memory, for the folder's own files.
 #pragma once
 
-#include "texture/formats.h"
+#include "texture/surface_formats.h"
 
 inline bool IsCubeFace(GLenum target) {
     return target - GL_TEXTURE_CUBE_MAP_POSITIVE_X < GLenum(TextureFaceCount);
@@ -25,7 +25,7 @@ inline bool FitsLevel(const TextureLevel& level, GLenum format) {
 // A level's texels as one end of a transfer.
 void DescribeTexLevel(PixelImageDesc* image, const TextureObject* object, const TextureLevel& level);
 // The largest level of an object that matters: the base level, or one above from which it follows. Of cube maps and
-// solid textures the chip takes the base level alone.
+// 3D textures the chip takes the base level alone.
 int FirstLevel(const TextureObject* object);
 // Whether a level has the size and layout that the first one asks of it.
 bool FitsFirstLevel(const TextureObject* object, int face, int number);
@@ -49,8 +49,8 @@ void ReadCompressedLevel(GLContext* context, const TextureLevel& level, GLenum f
 void InvalidateTexture(TextureObject* object);
 // As MakeTextureResident, but makes sure at once that the texture isn't lost.
 bool PlaceTexture(GLContext* context, TextureObject* object);
-// A part of a level changed, as its update fields tell. True: texture memory follows it, and nothing else has to.
-bool UploadSubImage(GLContext* context, TextureObject* object, int face, int number);
+// A part of a level changed. True: texture memory follows it, and nothing else has to.
+bool UploadSubImage(GLContext* context, TextureObject* object, int face, int number, const TexelBox& changed);
 
 // ---- Colour tables -------------------------------------------------------------------------------------------------
 

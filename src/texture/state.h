@@ -41,8 +41,7 @@ struct TextureLevel {
     GLenum requestedFormat, baseFormat;
     int32_t texelFormatId;
     int32_t storageSize;
-    int32_t updateX, updateY, updateWidth, updateHeight;  // the last sub-image
-    int32_t componentBits[7];                             // R, G, B, A, luminance, intensity, depth
+    int32_t componentBits[7];  // R, G, B, A, luminance, intensity, depth
     const TexelFormatDesc* format;
     TexelPlacement placement;
     // What the level is at some places, from 0 to 1 on each axis: R, G, B, A from 0 to 255.

@@ -26,7 +26,7 @@ bool HasSurfaceForm(const TextureObject* object) {
     return true;
 }
 
-// How many levels lie in surfaces, from the first on. Of a cube map and of a solid texture the chip reads one alone.
+// How many levels lie in surfaces, from the first on. Of a cube map and of a 3D texture the chip reads one alone.
 static int CountLevels(const TextureObject* object, int first) {
     int end = first + 1;
     while (object->dimension <= 2 && end < MaxTextureLevels && FitsFirstLevel(object, 0, end)) {
@@ -35,7 +35,7 @@ static int CountLevels(const TextureObject* object, int first) {
     return end - first;
 }
 
-// The slices of a solid texture lie one below the other; several rows of a slice share one of the surface.
+// The slices of a 3D texture lie one below the other; several rows of a slice share one of the surface.
 static int RowsInOne(const TextureLevel& level) {
     int rows = 1;
     while (level.height / rows % 2 == 0 && level.width * rows * 2 <= LargestSide) {

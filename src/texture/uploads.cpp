@@ -31,7 +31,7 @@ static bool CopyByEngine(GLContext* context, const TextureObject* object, const 
     return texels;
 }
 
-bool UploadSubImage(GLContext* context, TextureObject* object, int face, int number) {
+bool UploadSubImage(GLContext* context, TextureObject* object, int face, int number, const TexelBox& changed) {
     const uint32_t placements = object->placements;
     const bool othersFollow = number == object->params.baseLevel && object->params.generateMipmap;
     const bool isPlaced = number >= object->firstPlaced && number < object->endPlaced;
@@ -40,10 +40,9 @@ bool UploadSubImage(GLContext* context, TextureObject* object, int face, int num
         return false;
     }
     const TextureLevel& level = object->faces[face][number];
-    const TexelBox box = {level.updateX, level.updateY, 0, level.updateWidth, level.updateHeight, 1};
-    if (box.width > 0 && box.height > 0 && !CopyByEngine(context, object, level, box)) {
+    if (changed.width > 0 && changed.height > 0 && !CopyByEngine(context, object, level, changed)) {
         context->procs.finishEngine(context);
-        StoreTexels(object, level, object->dimension == 3 ? WholeLevel(level) : box);
+        StoreTexels(object, level, object->dimension == 3 ? WholeLevel(level) : changed);
     }
     return true;
 }
