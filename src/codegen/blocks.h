@@ -100,7 +100,7 @@ void EmitColorMaterial(Assembler& code, TnlConstantPool& pool);
 // With VertexFrontColor and VertexBackColor.
 void EmitLighting(Assembler& code, TnlConstantPool& pool);
 
-// The records have now what pool.needs names.
+// Notes in the records that they have what pool.needs names.
 void EmitMarkFinished(Assembler& code, TnlConstantPool& pool);
 
 // X0 = |X0| to the power of X1, which stays. Uses X2 to X4.

@@ -156,7 +156,7 @@ static void SetCoarseZBits(GLContext* context, uint32_t bits) {
     context->hw.dirty |= REG_DIRTY_BUFCTL;
 }
 
-// From now on the engine rejects blocks by the coarse depth buffer, or no longer.
+// Tells the engine whether the coarse depth buffer holds: it then keeps it up to date and may reject blocks by it.
 static void SetCoarseZ(GLContext* context, bool valid) {
     if (context->device.coarseZValid != valid) {
         context->device.coarseZValid = valid;

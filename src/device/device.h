@@ -12,7 +12,7 @@
 // Loads DirectDraw; without it the library is of no use. At the library's end lets everything go.
 bool AttachDevice();
 void DetachDevice();
-// The context calls its other procedures of this kind by itself. Null without memory.
+// A context that the chip draws for; its lifecycle procedures do all else. Null without memory.
 GLContext* CreateHwContext(const AllocatorTable* allocator, const Visual* visual);
 
 // The display driver's chip: family 256, 512, 1024 or 2048, and its model. 0 until the first context is created.

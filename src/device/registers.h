@@ -100,8 +100,8 @@ enum TexUnitRegister : uint32_t {
     TEX_DEFAULT1 = 0x10,
     TEX_BORDER = 0x14,
     TEX_ADDRESS = 0x18,  // of twelve levels, or of six faces
-    TEX_WRAP_R = 0x34,   // of an image with three dimensions, which has one address
-    TEX_PITCH = 0x48,    // two a word, the first one in the upper half; of rows and slices with three dimensions
+    TEX_WRAP_R = 0x34,   // of a 3D image, which has one address
+    TEX_PITCH = 0x48,    // two a word, the first one in the upper half; of rows and slices of a 3D image
 };
 
 // ---- Bits ----------------------------------------------------------------------------------------------------------

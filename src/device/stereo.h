@@ -9,13 +9,6 @@ enum ShareBits : uint32_t {  // of the first shared word
     ShareOwnsScreen = 4,  // the process flips, and can show stereo
 };
 
-enum StereoFlag : uint32_t {     // of StereoFlags
-    StereoSeeThrough = 1u << 5,  // one of the next two was asked for
-    StereoWireframe = 1u << 6,
-    StereoTranslucent = 1u << 7,
-    StereoClearAll = 1u << 8,  // the next colour clear leaves nothing of the old image
-};
-
 // Decides whether a window owns the screen from now on. The primary surface isn't in use.
 bool ChooseExclusiveFlipMode(DrawableBuffers* buffers);
 // Ties the flip chain's surfaces to the front and the back buffer, and lets them go.

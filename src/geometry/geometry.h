@@ -117,5 +117,4 @@ bool InitEvaluatorState(GLContext* context);
 void FreeEvaluatorState(GLContext* context);
 bool InitLightingState(GLContext* context);
 void FreeLightingState(GLContext* context);
-// Installs the entry points of immediate mode.
-bool InitBatchPath(GLContext* context);
+void InitBatchPath(GLContext* context);  // of immediate mode

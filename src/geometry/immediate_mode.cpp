@@ -340,11 +340,10 @@ RECT_ENTRIES(s, GLshort)
 
 // ---- Set-up --------------------------------------------------------------------------------------------------------
 
-bool InitBatchPath(GLContext* context) {
+void InitBatchPath(GLContext* context) {
     context->geometry.procs.rectangle = DrawRectAsQuad;
     for (Vertex& record : context->geometry.batch.records) {
         record.colors = &record.frontColor;
     }
     std::fill_n(context->geometry.procs.render, 10, Nop);  // until validation finds what draws
-    return true;
 }

@@ -196,9 +196,9 @@ bool InitGenericContext(GLContext* context) {
     }
     SetDepthRange(context, 0, 1);
     InitGeneratedCode(context);
+    InitBatchPath(context);
     return InitClipPool(context) && InitEvaluatorState(context) && InitTextureUnits(context) &&
-           InitPixelState(context) && InitLightingState(context) && InitVertexArrayState(context) &&
-           InitBatchPath(context);
+           InitPixelState(context) && InitLightingState(context) && InitVertexArrayState(context);
 }
 
 void ScaleStoredColors(GLContext* context) {

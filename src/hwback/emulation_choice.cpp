@@ -33,7 +33,7 @@ static Emulation NeededBy(const GLContext* context, PrimClass primClass) {
     }
 }
 
-// A pattern runs evenly over the window, which textures in perspective and mist by distance don't.
+// A pattern runs evenly over the window, which textures in perspective and fog by distance don't.
 static bool LeavesRoom(const GLContext* context) {
     return context->textures.activeCount == 0 && !(context->state.enable.bits & EnableFog) &&
            !context->buffers.drawable->supersampled.surface && context->applicationId != AppConformTest;

@@ -1,5 +1,4 @@
 // The chip's second image for glasses, and the views through a scene that the stereo display tool can ask for.
-#include "device/stereo.h"
 #include "hwback/validators.h"
 #include "icd/icd.h"
 

@@ -98,7 +98,13 @@ struct ProcessChoices {
 };
 extern ProcessChoices Chosen;
 
-// Bit 4: red and blue glasses; the others belong to the stereo presentation.
+enum StereoFlag : uint32_t {
+    StereoRedBlue = 1u << 4,     // the glasses
+    StereoSeeThrough = 1u << 5,  // one of the next two was asked for
+    StereoWireframe = 1u << 6,
+    StereoTranslucent = 1u << 7,
+    StereoClearAll = 1u << 8,  // the next colour clear leaves nothing of the old image
+};
 extern uint32_t StereoFlags;
 
 void ReadRegistryConfig();

@@ -211,7 +211,7 @@ static void ApplyStereoRules() {
     if (Settings.stereoMode == 1) {
         Settings.sFunc = 0x200000F0;
         if (RedBlue) {
-            StereoFlags |= 0x10;
+            StereoFlags |= StereoRedBlue;
         }
     } else if (Settings.stereoMode == 4) {
         Settings.sFunc = 0x400000F0;

@@ -31,7 +31,7 @@ void InitUnpackSpanInfo(GLContext* context, PixelSpanInfo* span, int width, int 
                         GLenum type, const void* pixels);
 void InitPackSpanInfo(GLContext* context, PixelSpanInfo* span, int width, int height, int depth, GLenum format,
                       GLenum type, void* pixels);
-// The first image of a solid texture's, in the application's memory. Other calls skip no images.
+// Where the first image for a 3D texture lies in the application's memory. Other calls skip no images.
 uint8_t* SkipImages(const PixelStoreState& store, int width, int height, GLenum format, GLenum type,
                     const void* pixels);
 

@@ -22,7 +22,7 @@ SpanModifier FindSelectStep(GLenum format, bool fromBuffer, bool sum);
 SpanModifier FindPackStep(GLenum format, GLenum type);
 SpanModifier FindStoreStep(bool swap, bool misaligned, int elementBytes);
 
-// Floats that a pixel of a type takes which holds whole pixels in its words; 0 for other types.
+// The components of a type that holds a whole pixel in one word; 0 for other types.
 int PackedComponents(GLenum type);
 
 // ---- Single steps --------------------------------------------------------------------------------------------------

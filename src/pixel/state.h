@@ -53,7 +53,7 @@ enum TexelLayout : GLenum { TexelXrgb1555, TexelArgb4444 };  // 16-bit texels of
 struct PixelImageDesc {
     GLenum format, type;
     uint8_t* base;   // as the caller gave it
-    uint8_t* start;  // the first pixel to move; the drivers step it by rows
+    uint8_t* start;  // the first pixel to move
     ptrdiff_t rowStride, imageStride;
     int32_t elements, elementBytes, groupBytes;  // of one pixel
     bool swapBytes, lsbFirst;
