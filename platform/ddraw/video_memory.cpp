@@ -346,10 +346,15 @@ std::vector<Sim::SurfaceInfo> Sim::Surfaces() {
 }
 
 uint32_t Sim::SurfacePixel(const SurfaceInfo& surface, int x, int y) {
+    if (x < 0 || y < 0 || x >= surface.width || y >= surface.height) {
+        return 0;
+    }
+    const uint8_t* bytes = VideoMemory::Address(surface.offset) + y * surface.pitch + x * surface.bytesPerPixel;
     uint32_t pixel = 0;
-    if (x >= 0 && y >= 0 && x < surface.width && y < surface.height) {
-        const uint8_t* row = VideoMemory::Address(surface.offset) + y * surface.pitch;
-        memcpy(&pixel, row + x * surface.bytesPerPixel, static_cast<size_t>(surface.bytesPerPixel));
+    if (surface.bytesPerPixel == 4) {  // tests read whole pictures
+        memcpy(&pixel, bytes, 4);
+    } else {
+        memcpy(&pixel, bytes, static_cast<size_t>(surface.bytesPerPixel));
     }
     return pixel;
 }

@@ -280,7 +280,7 @@ TEST(Clear, LeavesABitmapOfAnotherDepthAlone) {
 }
 
 TEST(Clear, ManyInARowNeedNoPrimitive) {
-    TestWindow window;
+    TestWindow window({.client = {100, 50, 116, 66}});
     for (int i = 0; i < 20000; ++i) {
         glClear(GL_COLOR_BUFFER_BIT | GL_DEPTH_BUFFER_BIT);
     }

@@ -442,11 +442,10 @@ TEST_P(ImmediateMode, DrawsAnEndlessStrip) {
         SCOPED_TRACE(mode);
         glClear(GL_COLOR_BUFFER_BIT);
         glBegin(mode);
-        glVertex2i(8, 8);
-        glVertex2i(8, 24);
-        for (int i = 0; i < 200000; ++i) {
-            glVertex2i(8, i & 1 ? 24 : 8);
+        for (int i = 0; i < 200001; ++i) {
+            glVertex2i(8, 8);
         }
+        glVertex2i(8, 24);
         glVertex2i(24, 8);
         glVertex2i(24, 24);
         glEnd();

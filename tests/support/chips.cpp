@@ -33,10 +33,11 @@ int Picture::Count(uint32_t color) const {
 Picture DrawnPicture() {
     glFinish();
     const Sim::SurfaceInfo surface = Sim::FindSurface(Sim::SurfaceInfo::BackBuffer);
-    Picture picture = {surface.width, surface.height, {}};
+    Picture picture = {surface.width, surface.height, std::vector<uint32_t>(size_t(surface.width * surface.height))};
+    uint32_t* pixel = picture.pixels.data();
     for (int y = 0; y < surface.height; ++y) {
         for (int x = 0; x < surface.width; ++x) {
-            picture.pixels.push_back(Sim::SurfacePixel(surface, x, y) & 0xFFFFFF);
+            *pixel++ = Sim::SurfacePixel(surface, x, y) & 0xFFFFFF;
         }
     }
     return picture;
@@ -50,15 +51,18 @@ int Distance(uint32_t a, uint32_t b) {
     return distance;
 }
 
+static bool HasNear(const Picture& picture, int x, int y, uint32_t color) {
+    constexpr int places[] = {4, 0, 1, 2, 3, 5, 6, 7, 8};  // nearly always the same pixel has it
+    return std::any_of(std::begin(places), std::end(places), [&](int place) {
+        return Distance(color, picture.At(x + place % 3 - 1, y + place / 3 - 1)) <= 16;
+    });
+}
+
 static int Missing(const Picture& of, const Picture& in, int left, int low, int size) {
     int count = 0;
     for (int y = low + 1; y < low + size - 1; ++y) {
         for (int x = left + 1; x < left + size - 1; ++x) {
-            int nearest = 255;
-            for (int i = 0; i < 9; ++i) {
-                nearest = std::min(nearest, Distance(of.At(x, y), in.At(x + i % 3 - 1, y + i / 3 - 1)));
-            }
-            count += nearest > 16;
+            count += !HasNear(in, x, y, of.At(x, y));
         }
     }
     return count;
