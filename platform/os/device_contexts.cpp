@@ -19,7 +19,8 @@ DeviceContext* FindDeviceContext(HDC handle) {
 HDC AddDeviceContext(DWORD type, HWND window) {
     ++Counts.deviceContexts;
     HGDIOBJ bitmap = type == OBJ_MEMDC ? DefaultBitmap() : nullptr;
-    return DeviceContexts.Add({nullptr, type, window, bitmap, GetStockObject(BLACK_BRUSH), 0})->handle;
+    const HGDIOBJ brush = GetStockObject(BLACK_BRUSH);
+    return DeviceContexts.Add({nullptr, type, window, bitmap, brush, nullptr, 0, GetCurrentThreadId()})->handle;
 }
 
 void RemoveDeviceContext(HDC handle) {
@@ -50,7 +51,8 @@ bool CloseDeviceContext(HWND window, HDC dc) {
     UserGuard guard(UserLock);
     const Window* record = window ? FindWindow(window) : &Desktop();
     const DeviceContext* context = FindDeviceContext(dc);
-    if (!record || !context || context->type != OBJ_DC || context->created || context->window != record->handle) {
+    if (!record || !context || context->type != OBJ_DC || context->created || context->window != record->handle ||
+        (record->ownDc != dc && context->threadId != GetCurrentThreadId())) {
         SetLastError(ERROR_INVALID_HANDLE);
         return false;
     }

@@ -130,6 +130,7 @@ struct DeviceContext {
     HGDIOBJ bitmap;  // of a memory DC
     HGDIOBJ brush, font;
     int pixelFormat;  // of a memory DC
+    DWORD threadId;   // that opened it, and has to release it
     bool created;     // by CreateDCA, for the whole screen: it belongs to no window
 };
 DeviceContext* FindDeviceContext(HDC handle);

@@ -425,6 +425,7 @@ TEST_F(User, DeviceContextsAreFreshOrOwn) {
     EXPECT_NE(first, second);
     EXPECT_EQ(GetDC(own), GetDC(own));
     EXPECT_EQ(Sim::Open().deviceContexts, before.deviceContexts + 2);
+    Sim::RunThread([&] { EXPECT_FALSE(ReleaseDC(plain, second)) << "it belongs to another thread"; });
     EXPECT_TRUE(ReleaseDC(plain, second));
     EXPECT_FALSE(ReleaseDC(plain, second));
     EXPECT_EQ(WindowFromDC(first), plain);
