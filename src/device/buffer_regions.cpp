@@ -154,7 +154,7 @@ static bool PlaceWithin(RegionCopy* copy, int64_t bufferX, int64_t bufferY, cons
 }
 
 // From a place in the window, whose rows count from the bottom.
-static bool PlaceInWindow(const GLContext* context, uint32_t type, RegionCopy* copy, int64_t x, int64_t y) {
+static bool PlaceRegion(const GLContext* context, uint32_t type, RegionCopy* copy, int64_t x, int64_t y) {
     const DrawableBuffers& drawable = *context->buffers.drawable;
     const Magnification by = RegionMagnification(context, type);
     const RECT part = BufferedPart(drawable, type);
@@ -280,7 +280,7 @@ void APIENTRY glReadBufferRegion(GLuint name, GLint x, GLint y, GLsizei width, G
     const Magnification by = RegionMagnification(context, region->type);
     RegionCopy copy = {.width = width * by.x, .height = height * by.y};
     AllocRegionStorage(region, copy.width, copy.height, buffer->surface && ChipDraws(context));
-    if (region->pixels && PlaceInWindow(context, region->type, &copy, x, y)) {
+    if (region->pixels && PlaceRegion(context, region->type, &copy, x, y)) {
         CopyRegion(context, region, buffer, copy, false);
         FlushCommandBuffer(context);  // what is queued is dropped with the window's buffers
     }
@@ -306,7 +306,7 @@ void APIENTRY glDrawBufferRegion(GLuint name, GLint x, GLint y, GLsizei width, G
     }
     RegionCopy copy = {.regionX = x * by.x, .width = width * by.x, .height = height * by.y};
     copy.regionY = region->height - y * by.y - copy.height;
-    if (!PlaceInWindow(context, region->type, &copy, xDest, yDest)) {
+    if (!PlaceRegion(context, region->type, &copy, xDest, yDest)) {
         return;
     }
     if (region->type == RegionFront) {

@@ -135,7 +135,7 @@ template <auto Entry, class T> struct PlayWithArray {
 
 // An array of `count` values that follows the other arguments.
 template <auto Entry, class T, class... Args>
-static void RecordArray(const T* values, GLsizei count, Args... arguments) {
+static void RecordValues(const T* values, GLsizei count, Args... arguments) {
     const uint64_t bytes = values && count > 0 ? uint64_t(uint32_t(count)) * sizeof(T) : 0;
     RecordCall(
         GetCurrentContext(), bytes, [=](void* copy) { memcpy(copy, values, size_t(bytes)); }, PlayWithArray<Entry, T>{},
@@ -143,16 +143,16 @@ static void RecordArray(const T* values, GLsizei count, Args... arguments) {
 }
 
 void APIENTRY CompilePixelMapfv(GLenum map, GLsizei size, const GLfloat* values) {
-    RecordArray<&DispatchTable::PixelMapfv>(values, size, map, size);
+    RecordValues<&DispatchTable::PixelMapfv>(values, size, map, size);
 }
 void APIENTRY CompilePixelMapuiv(GLenum map, GLsizei size, const GLuint* values) {
-    RecordArray<&DispatchTable::PixelMapuiv>(values, size, map, size);
+    RecordValues<&DispatchTable::PixelMapuiv>(values, size, map, size);
 }
 void APIENTRY CompilePixelMapusv(GLenum map, GLsizei size, const GLushort* values) {
-    RecordArray<&DispatchTable::PixelMapusv>(values, size, map, size);
+    RecordValues<&DispatchTable::PixelMapusv>(values, size, map, size);
 }
 void APIENTRY CompileProgramStringARB(GLenum target, GLenum format, GLsizei length, const void* text) {
-    RecordArray<&DispatchTable::ProgramStringARB>(static_cast<const char*>(text), length, target, format, length);
+    RecordValues<&DispatchTable::ProgramStringARB>(static_cast<const char*>(text), length, target, format, length);
 }
 
 void APIENTRY CompilePrioritizeTextures(GLsizei n, const GLuint* textures, const GLfloat* priorities) {

@@ -96,7 +96,7 @@ void APIENTRY ExecEndList() {
         list->refCount = 1;
         list->destroy = DestroyList;
         list->end = reinterpret_cast<const ListRecord*>(reinterpret_cast<const uint8_t*>(list) + size);
-        PackVertices(context, first, end, list + 1);
+        PackRecords(context, first, end, list + 1);
         if (!StoreNamedObject(context, lists.names, lists.openList, list)) {
             DestroyList(context, list);
         }

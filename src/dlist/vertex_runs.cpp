@@ -215,7 +215,7 @@ static void FindRepeats(VertexRun* run) {
     run->vertices.repeats = found > run->count / 8 ? repeats : nullptr;
 }
 
-void PackVertices(GLContext* context, const ListRecord* first, const ListRecord* end, void* out) {
+void PackRecords(GLContext* context, const ListRecord* first, const ListRecord* end, void* out) {
     const CurrentAttribs current = context->state.current;
     const ContextProc colorMaterial = std::exchange(context->geometry.procs.colorMaterial, Nop);
     DispatchTable storing = ExecuteDispatchTable;

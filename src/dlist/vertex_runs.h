@@ -6,4 +6,4 @@
 // The bytes of a list's records once its vertices are packed.
 uint64_t PackedSize(const ListRecord* first, const ListRecord* end);
 // Copies the records so.
-void PackVertices(GLContext* context, const ListRecord* first, const ListRecord* end, void* out);
+void PackRecords(GLContext* context, const ListRecord* first, const ListRecord* end, void* out);

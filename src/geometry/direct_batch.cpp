@@ -10,7 +10,7 @@ constexpr int PartSize = 2048;  // vertices that get their indices at once
 
 // ---- The vertex data -----------------------------------------------------------------------------------------------
 
-static uint32_t VertexWords(const GLContext* context) {
+static uint32_t WordsOfVertex(const GLContext* context) {
     return context->device.agp.vertexBytes / 4;
 }
 
@@ -18,7 +18,7 @@ static uint32_t VertexWords(const GLContext* context) {
 static void SetWriteLimit(GLContext* context) {
     const AgpCommandBuffer& agp = context->device.agp;
     const auto room = std::max<ptrdiff_t>(agp.limit - agp.cursor, 0);
-    const auto part = static_cast<ptrdiff_t>(PartSize * VertexWords(context));
+    const auto part = static_cast<ptrdiff_t>(PartSize * WordsOfVertex(context));
     ImmediateBatch& batch = context->geometry.batch;
     batch.writeLimit = batch.cursor + std::min(room, part);
 }
@@ -31,7 +31,7 @@ static void OpenPrimitive(GLContext* context) {
     device.beginObjectPrim(context, context->hw.primCodes[ClassOfMode(context->geometry.mode)]);
     device.directVertexMode = false;
     device.writeCursor = Config.directAGP ? &agp.cursor : &agp.stagingCursor;
-    batch.first = uint32_t(agp.cursor - agp.dataStart) / VertexWords(context);
+    batch.first = uint32_t(agp.cursor - agp.dataStart) / WordsOfVertex(context);
     if (batch.first > 0xFFFF - PartSize) {  // indices have 16 bits
         ClosePrimitive(context);
         return OpenPrimitive(context);
@@ -111,7 +111,7 @@ void OpenDirectBatch(GLContext* context) {
     ImmediateBatch& batch = context->geometry.batch;
     batch.stale = false;
     OpenPrimitive(context);
-    batch.form = VertexWords(context) == 4 ? BatchForm::DirectPlain : BatchForm::Direct;
+    batch.form = WordsOfVertex(context) == 4 ? BatchForm::DirectPlain : BatchForm::Direct;
 }
 
 struct SharedVertices {
@@ -151,7 +151,7 @@ static void ReopenPrimitive(GLContext* context, int newest) {
     const bool fromFirst = mode == GL_POINTS || mode == GL_LINES || mode == GL_TRIANGLES || mode >= GL_QUADS;
     const int drawn = fromFirst && mode != GL_POLYGON ? 0 : shared.count;
 
-    const size_t words = VertexWords(context);
+    const size_t words = WordsOfVertex(context);
     uint32_t vertices[4][16];
     const uint32_t* written = batch.cursor - size_t(batch.count) * words;
     int count = 0;
@@ -201,7 +201,7 @@ void TakeBackVertices(GLContext* context) {
     DrawComplete(context);
     context->device.writeCursor = &context->device.agp.cursor;
     ImmediateBatch& batch = context->geometry.batch;
-    const size_t words = VertexWords(context);
+    const size_t words = WordsOfVertex(context);
     const uint32_t* first = batch.cursor - size_t(batch.count) * words;
     const auto takeBack = [&](int index, Vertex* record) {
         UnpackLitVertex(context, first + size_t(index) * words, record);
@@ -239,7 +239,7 @@ void ContinueDirectBatch(GLContext* context) {
 bool HasRoomInBatch(const GLContext* context, int vertices) {
     const AgpCommandBuffer& agp = context->device.agp;
     const ImmediateBatch& batch = context->geometry.batch;
-    const int64_t words = int64_t(vertices) * VertexWords(context);
+    const int64_t words = int64_t(vertices) * WordsOfVertex(context);
     return words <= agp.end - agp.cursor && batch.first + uint32_t(batch.count) + uint32_t(vertices) <= 0xFFFF;
 }
 

@@ -32,7 +32,7 @@ static constexpr ColorFormatRow ColorFormats[] = {
     {16, 0xF, 0xF0, 0xF000, 0x53, 0xF000},
 };
 
-static const ColorFormatRow* FindColorFormat(const Visual& visual, int bits) {
+static const ColorFormatRow* FindChipFormat(const Visual& visual, int bits) {
     for (const ColorFormatRow& row : ColorFormats) {
         if (row.bits == bits && row.redMask == visual.redMask && row.greenMask == visual.greenMask &&
             (row.alphaMask == AnyAlpha || row.alphaMask == visual.alphaMask)) {
@@ -52,7 +52,7 @@ static void BuildColorFormat(GLContext* context) {
     const ColorBufferState& state = context->state.colorBuffer;
     const uint32_t modes = context->validation.rasterModes;
     const BufferRecord* record = context->buffers.draw ? context->buffers.draw->record : nullptr;
-    const ColorFormatRow* format = FindColorFormat(visual, record ? record->bytesPerPixel * 8 : 0);
+    const ColorFormatRow* format = FindChipFormat(visual, record ? record->bytesPerPixel * 8 : 0);
 
     constexpr uint32_t copy = 0xC;
     const uint32_t logicOp = modes & RMF_LOGIC_OP ? ReverseNibble(state.logicOp - GL_CLEAR) : copy;
@@ -201,7 +201,7 @@ void PickDrawBufferProcsHw(GLContext* context) {
     if (!drawable) {
         return;
     }
-    context->hw.drawsColors = ChipFamily >= 1024 && FindColorFormat(context->visual, drawable->front.bytesPerPixel * 8);
+    context->hw.drawsColors = ChipFamily >= 1024 && FindChipFormat(context->visual, drawable->front.bytesPerPixel * 8);
     ChooseSupersampling(context);
     BuildColorFormat(context);
     const uint32_t drawn = context->buffers.drawBits;

@@ -14,7 +14,7 @@ template <class Function> static void ForEachDrawable(HWND window, Function func
     });
 }
 
-static void ValidateBuffers(DrawableRecord* drawable) {
+static void ValidateWindow(DrawableRecord* drawable) {
     ValidateDrawableBuffers(&drawable->buffers);
 }
 
@@ -27,7 +27,7 @@ static void OnActivateApp(bool active) {
     FlipSuspended = !active;
     ForEachDrawable([](DrawableRecord* drawable) {
         if (drawable->window) {
-            ValidateBuffers(drawable);
+            ValidateWindow(drawable);
         }
     });
 }
@@ -57,7 +57,7 @@ static void OnDisplayChange(HWND window, WPARAM bits, LPARAM size) {
         return;
     }
     running = true;
-    ForEachDrawable(window, ValidateBuffers);
+    ForEachDrawable(window, ValidateWindow);
     if (bits != lastBits || size != lastSize) {
         lastBits = bits;
         lastSize = size;

@@ -55,7 +55,7 @@ template <bool Stepped> static void ReadStencilSpan(GLContext* context, PixelSpa
     });
 }
 
-SpanReader FindSpanReader(const GLContext* context, GLenum format, bool stepped) {
+SpanReader FindSpanReader(GLenum format, bool stepped) {
     switch (format) {
         case GL_STENCIL_INDEX: return stepped ? ReadStencilSpan<true> : ReadStencilSpan<false>;
         case GL_DEPTH_COMPONENT:

@@ -92,7 +92,7 @@ struct ChainBuilder {
         const bool minify = toFramebuffer && IsMinified(span);
         const bool indexed = IsColor() && !context->visual.rgba;
         const GLenum kind = indexed ? GLenum(GL_COLOR_INDEX) : Format();
-        span->reader = FindSpanReader(context, kind, minify);
+        span->reader = FindSpanReader(kind, minify);
         if (IsColor() && !indexed && transfer) {
             Add(NormalizeSpanRgba);
             Add(FindTransferStep(GL_RGBA));

@@ -44,7 +44,7 @@ SpanModifier FindByteConverter(const PixelImageDesc& from, const PixelImageDesc&
 // ---- The framebuffer's ends ----------------------------------------------------------------------------------------
 
 // By the kind of pixels: GL_STENCIL_INDEX, GL_COLOR_INDEX, GL_DEPTH_COMPONENT, or any format of colours.
-SpanReader FindSpanReader(const GLContext* context, GLenum format, bool stepped);
+SpanReader FindSpanReader(GLenum format, bool stepped);
 SpanWriter FindSpanWriter(const GLContext* context, GLenum format, bool zoomed);
 // Texture and fog at the raster position, for the colour of a fragment there.
 void ShadeRasterFragment(GLContext*, Fragment*);

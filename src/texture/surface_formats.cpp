@@ -51,7 +51,8 @@ template <class StoreRow> static void ForEachRow(const TextureLevel& level, cons
 }
 
 template <size_t Bytes, uint32_t (*Convert)(const uint8_t*)>
-static void StoreTexels(const TextureObject*, const TextureLevel& level, const TexelBox& box, const TexelPlace& place) {
+static void ConvertTexels(const TextureObject*, const TextureLevel& level, const TexelBox& box,
+                          const TexelPlace& place) {
     ForEachRow(level, box, place, Bytes, [width = box.width](uint8_t* out, const uint8_t* texels) {
         for (int x = 0; x < width; ++x) {
             reinterpret_cast<uint32_t*>(out)[x] = Convert(texels + size_t(x) * Bytes);
@@ -116,22 +117,22 @@ static constexpr struct {
     TexelFormat id;
     HwTextureFormat format;
 } TextureFormatTable[] = {
-    {FormatLuminance8, {StoreTexels<1, FromLuminance>, TEXEL_XRGB8888, Argb8888}},
-    {FormatLuminanceAlpha8, {StoreTexels<2, FromLuminanceAlpha>, TEXEL_ARGB8888, Argb8888}},
-    {FormatRgb8, {StoreTexels<3, FromRgb>, TEXEL_XRGB8888, Argb8888}},
+    {FormatLuminance8, {ConvertTexels<1, FromLuminance>, TEXEL_XRGB8888, Argb8888}},
+    {FormatLuminanceAlpha8, {ConvertTexels<2, FromLuminanceAlpha>, TEXEL_ARGB8888, Argb8888}},
+    {FormatRgb8, {ConvertTexels<3, FromRgb>, TEXEL_XRGB8888, Argb8888}},
     {FormatXrgb1555, {CopyWords, TEXEL_XRGB1555, Xrgb1555}},
-    {FormatRgba8, {StoreTexels<4, FromRgba>, TEXEL_ARGB8888, Argb8888}},
+    {FormatRgba8, {ConvertTexels<4, FromRgba>, TEXEL_ARGB8888, Argb8888}},
     {FormatArgb4444, {CopyWords, TEXEL_ARGB4444, Argb4444}},
-    {FormatAlpha8, {StoreTexels<1, FromAlpha>, TEXEL_ARGB8888, Argb8888}},
-    {FormatIntensity8, {StoreTexels<1, FromIntensity>, TEXEL_ARGB8888, Argb8888}},
+    {FormatAlpha8, {ConvertTexels<1, FromAlpha>, TEXEL_ARGB8888, Argb8888}},
+    {FormatIntensity8, {ConvertTexels<1, FromIntensity>, TEXEL_ARGB8888, Argb8888}},
     {FormatIndex8, {StoreIndexes<uint8_t>, TEXEL_ARGB8888, Argb8888}},
     {FormatIndex16, {StoreIndexes<uint16_t>, TEXEL_ARGB8888, Argb8888}},
     {FormatDxt1, {CopyBlocks, TEXEL_DXT1, Blocks('1')}},
     {FormatDxt3, {CopyBlocks, TEXEL_DXT3, Blocks('3')}},
     {FormatDxt5, {CopyBlocks, TEXEL_DXT5, Blocks('5')}},
-    {FormatDepth16, {StoreTexels<2, FromDepth<uint16_t, 16>>, TEXEL_ARGB8888, Argb8888}},
-    {FormatDepth24, {StoreTexels<4, FromDepth<uint32_t, 24>>, TEXEL_ARGB8888, Argb8888}},
-    {FormatDepth32, {StoreTexels<4, FromDepth<uint32_t, 32>>, TEXEL_ARGB8888, Argb8888}},
+    {FormatDepth16, {ConvertTexels<2, FromDepth<uint16_t, 16>>, TEXEL_ARGB8888, Argb8888}},
+    {FormatDepth24, {ConvertTexels<4, FromDepth<uint32_t, 24>>, TEXEL_ARGB8888, Argb8888}},
+    {FormatDepth32, {ConvertTexels<4, FromDepth<uint32_t, 32>>, TEXEL_ARGB8888, Argb8888}},
 };
 
 const HwTextureFormat* GetHwTextureFormatRecord(int32_t texelFormatId) {
