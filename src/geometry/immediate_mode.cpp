@@ -95,11 +95,29 @@ static void PutOffTracking(GLContext* context) {
     }
 }
 
+// The chip takes colours packed; the driver needs them as numbers.
+static void ScaleColors(GLContext* context) {
+    ImmediateBatch& batch = context->geometry.batch;
+    const auto scale = [context](Vertex* vertex) {
+        float color[4];
+        UnpackColor(vertex->packedColor, color);
+        ScaleClampColor(context, vertex->frontColor, color);
+    };
+    std::for_each_n(batch.records, batch.count, [&](Vertex& vertex) { scale(&vertex); });
+    scale(&batch.loopStart);
+    ScaleCurrentColor(context);
+}
+
 // Something changed that decides how the rest of the primitive is drawn; its vertices are still here.
 static void ValidateInside(GLContext* context) {
+    const PrimClass primitives = ClassOfMode(context->geometry.mode);
+    const bool chipTransformed = !DriverTransforms(context, primitives);
     context->geometry.procs.colorMaterial = context->geometry.batch.colorMaterial;
     context->procs.validate(context);
     PutOffTracking(context);
+    if (chipTransformed && DriverTransforms(context, primitives) && !(context->state.enable.bits & EnableLighting)) {
+        ScaleColors(context);
+    }
 }
 
 // The chip lights a primitive with one material. A program that changes it between the vertices gets its lighting from

@@ -220,6 +220,12 @@ inline uint32_t PackColorRGBA(const float color[4]) {
     // A little less than 1, so that an alpha of one half stays below 128.
     return (PackColorRGB(color) & 0xFFFFFF) | PackChannel(color[3] + 0.999999f) << 24;
 }
+inline void UnpackColor(uint32_t packed, float color[4]) {
+    constexpr int shifts[4] = {16, 8, 0, 24};
+    for (int channel = 0; channel < 4; ++channel) {
+        color[channel] = float(packed >> shifts[channel] & 255) / 255;
+    }
+}
 
 // Of a channel from 0 to 255: rounded, with halfway below 128, and not clamped.
 inline uint32_t RoundChannel255(float value) {

@@ -2,6 +2,7 @@
 #include <algorithm>
 
 #include "device/device.h"
+#include "glcore/glcore.h"
 #include "hwemit/hwemit.h"
 #include "hwemit/layouts.h"
 
@@ -86,10 +87,7 @@ void UnpackLitVertex(const GLContext* context, const uint32_t* words, Vertex* ve
     words += 6;
     if (HwContentOf(context) == ContentNormalColor) {
         vertex->packedColor = *words++;
-        for (int channel = 0; channel < 4; ++channel) {
-            static constexpr int shifts[4] = {16, 8, 0, 24};
-            vertex->generic[GenericColor][channel] = float(vertex->packedColor >> shifts[channel] & 255) / 255;
-        }
+        UnpackColor(vertex->packedColor, vertex->generic[GenericColor]);
     }
     for (int set = 0; set < context->textures.activeCount; ++set, words += 2) {
         memcpy(vertex->texCoord[set], words, 8);

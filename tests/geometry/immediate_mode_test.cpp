@@ -307,6 +307,26 @@ TEST_P(ImmediateMode, OutlinesOfFacesLackHiddenEdges) {
     }
 }
 
+// The first one hands the open primitive from the chip to the driver.
+TEST_P(ImmediateMode, OutlinesKeepTheColorsFromBeforeAHiddenEdge) {
+    TestWindow window;
+    UsePixelCoordinates(256, 256);
+    glPolygonMode(GL_FRONT_AND_BACK, GL_LINE);
+    glClear(GL_COLOR_BUFFER_BIT);
+    glBegin(GL_TRIANGLES);
+    glColor3f(1, 0, 0);
+    glVertex2f(10.5f, 10.5f);
+    glVertex2f(90.5f, 10.5f);
+    glEdgeFlag(GL_FALSE);
+    glVertex2f(90.5f, 90.5f);
+    glEnd();
+    const Picture drawn = DrawnPicture();
+    for (int i = 20; i < 80; ++i) {
+        ASSERT_EQ(drawn.At(i, 10), 0xFF0000u);
+        ASSERT_EQ(drawn.At(90, i), 0xFF0000u);
+    }
+}
+
 TEST_P(ImmediateMode, OutlinesOfPolygonsShowTheirBoundaryEdges) {
     TestWindow window;
     UsePixelCoordinates(256, 256);
