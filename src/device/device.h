@@ -191,7 +191,8 @@ struct Magnification {
 Magnification ImageMagnification(const GLContext* context);
 // What the driver makes of it when it places vertices; in some modes the engine does the rest.
 Magnification VertexMagnification(const GLContext* context);
-// Reduces it for pixel operations, which go on in the back buffer.
+// Reduces it for pixel operations, which go on in the back buffer; the larger image stays good while they only read.
+void FsaaResolveForReading(GLContext* context);
 void FsaaResolveForPixels(GLContext* context);
 
 // ---- Clears --------------------------------------------------------------------------------------------------------

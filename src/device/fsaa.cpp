@@ -228,17 +228,26 @@ void FsaaResolveForSwap(GLContext* context) {
     }
 }
 
-void FsaaResolveForPixels(GLContext* context) {
+void FsaaResolveForReading(GLContext* context) {
     FsaaResolveForSwap(context);
     if (HasSupersampledImage(context)) {
         context->buffers.drawable->imageInBackBuffer = true;
     }
 }
 
+void FsaaResolveForPixels(GLContext* context) {
+    FsaaResolveForReading(context);
+    if (HasSupersampledImage(context)) {
+        context->buffers.drawable->backBufferDrawn = true;
+    }
+}
+
 void FsaaExpandForHw(GLContext* context) {
     if (HasSupersampledImage(context) && context->buffers.drawable->imageInBackBuffer) {
         context->buffers.drawable->imageInBackBuffer = false;
-        FsaaBlit(context, Expand);
+        if (std::exchange(context->buffers.drawable->backBufferDrawn, false)) {
+            FsaaBlit(context, Expand);
+        }
         if (std::exchange(context->buffers.drawable->lowerDepthRowsOld, false)) {
             FsaaBlit(context, CopyDepthToLowerRows);
         }

@@ -75,7 +75,8 @@ struct DrawableBuffers {
         stencil;
     bool fsaa;  // contexts draw into the supersampled buffer, which has this form:
     uint32_t fsaaMode;
-    bool imageInBackBuffer;  // reduced, and maybe drawn over there: expand it before the engine draws again
+    bool imageInBackBuffer;  // too, reduced
+    bool backBufferDrawn;    // over that image: expand it before the engine draws again
     uint32_t coarseZMode;    // the form of the coarse depth buffers, as Chosen.coarseZMode
     bool depthLocked, stencilSharesLock;
     int depthShift;          // by how many pixels the addresses of depth and stencil are moved while they are locked

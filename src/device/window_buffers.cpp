@@ -191,7 +191,7 @@ static bool MakeWindowBuffers(DrawableBuffers* buffers) {
     }
     const bool ok = UpdateBuffers(buffers);
     ChooseSwapProc(buffers);
-    buffers->imageInBackBuffer = false;
+    buffers->imageInBackBuffer = buffers->backBufferDrawn = false;
     buffers->owner->swapRegion->rdh.nCount = 0;  // its rectangles were parts of the old image
     return ok;
 }

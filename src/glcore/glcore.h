@@ -151,6 +151,7 @@ void PickDepthTestProc(GLContext* context);
 // Before the processor draws or reads pixels: the engine is idle, and what fragments run through follows the state, of
 // which the chip may have taken up some alone.
 void PreparePixelCommand(GLContext* context);
+void PreparePixelReading(GLContext* context);  // where nothing is drawn
 
 // Follows up a change of the colour that materials track, or of what they track.
 void ColorMaterialChanged(GLContext* context);

@@ -188,14 +188,19 @@ void ValidateBuffers(GLContext* context) {
     PickFragmentStoreProcs(context);
 }
 
-void PreparePixelCommand(GLContext* context) {
-    FsaaResolveForPixels(context);
+void PreparePixelReading(GLContext* context) {
+    FsaaResolveForReading(context);
     context->procs.finishEngine(context);
     ValidateBuffers(context);
     PickTextureProcs(context);
     PickBlendProcs(context);
     PickDepthTestProc(context);
     PickPixelProcs(context);
+}
+
+void PreparePixelCommand(GLContext* context) {
+    FsaaResolveForPixels(context);
+    PreparePixelReading(context);
 }
 
 void LazyPickSpanProcs(GLContext* context) {

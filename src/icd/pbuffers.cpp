@@ -289,7 +289,7 @@ private:
 static void ReadImage(GLContext* context, DrawableRecord* drawable, uint32_t* image, int width, int height) {
     DrawableBuffers* buffers = &drawable->buffers;
     if (context->buffers.drawable == buffers) {
-        FsaaResolveForPixels(context);
+        FsaaResolveForReading(context);
     }
     context->procs.finishEngine(context);
     DrawableLock lock(buffers);

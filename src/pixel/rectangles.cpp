@@ -263,11 +263,11 @@ static GLContext* BeginPixelCommand(GLsizei width, GLsizei height) {
 }
 
 // Depth buffers make room for stencil values at their first use.
-static void PrepareFormat(GLContext* context, GLenum format) {
+static void PrepareFormat(GLContext* context, GLenum format, ContextProc prepare = PreparePixelCommand) {
     if (format == GL_STENCIL_INDEX) {
         EnableStencilInDepthBuffer(context);
     }
-    PreparePixelCommand(context);
+    prepare(context);
 }
 
 void APIENTRY ExecReadPixels(GLint x, GLint y, GLsizei width, GLsizei height, GLenum format, GLenum type,
@@ -279,7 +279,7 @@ void APIENTRY ExecReadPixels(GLint x, GLint y, GLsizei width, GLsizei height, GL
     if (const GLenum error = CheckFormat(context, format, type, true)) {
         return SetGLError(error);
     }
-    PrepareFormat(context, format);
+    PrepareFormat(context, format, PreparePixelReading);
     context->pixel.procs.read(context, x, y, width, height, format, type, pixels);
 }
 

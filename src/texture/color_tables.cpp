@@ -218,7 +218,7 @@ void APIENTRY ExecCopyColorTableEXT(GLenum target, GLenum internalformat, GLint 
     PixelSpanInfo span;
     InitFramebufferReadSpan(context, &span, x, y, width, 1);
     if (ClipReadRectangle(context, &span)) {
-        PreparePixelCommand(context);
+        PreparePixelReading(context);
         DescribeTable(&span.dst, *table);
         LayOutForTable(&span);
         span.scaleToBuffer = true;  // what is read comes in the buffer's units

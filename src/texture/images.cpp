@@ -324,7 +324,7 @@ static void CopyToLevel(GLContext* context, TextureObject* object, const Texture
     PixelSpanInfo span;
     InitFramebufferReadSpan(context, &span, x, y, call.size[0], call.size[1]);
     if (ClipReadRectangle(context, &span)) {
-        PreparePixelCommand(context);
+        PreparePixelReading(context);
         DescribeSubLevel(&span, object, level, call);
         ComputeSrcImageLayout(&span);
         ComputeDstImageLayout(&span);

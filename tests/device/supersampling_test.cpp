@@ -80,6 +80,19 @@ TEST_P(Supersampling, OutlivesAnEmptyWindow) {
     EXPECT_EQ(window.ScreenPixel(128, 128), 0xFFFFFFu);
 }
 
+TEST_P(Supersampling, StaysAsSharpWhenItIsRead) {
+    Sim::SetChip(GetParam().chip);
+    TestWindow window({.client = {0, 0, 256, 256}, .pixelFormat = GetParam().format});
+    DrawDiagonalHalf();
+    std::vector<uint32_t> rows[2];
+    for (std::vector<uint32_t>& row : rows) {
+        row.resize(256);
+        glReadPixels(0, 100, 256, 1, GL_BGRA_EXT, GL_UNSIGNED_BYTE, row.data());
+        glRectf(0.9f, 0.9f, 1, 1);
+    }
+    EXPECT_EQ(rows[0], rows[1]);
+}
+
 INSTANTIATE_TEST_SUITE_P(Formats, Supersampling,
                          testing::Values(SampleCase{"Two", 7, TwoSamples}, SampleCase{"Four", 7, FourSamples},
                                          SampleCase{"Four2048", 16, FourSamples},
