@@ -37,6 +37,10 @@ bool FindTarget(const Surface& surface, int bytesPerPixel, const Rectangle& clip
         Fault(std::string(user) + " at offset " + std::to_string(surface.offset) + " is no pixel of a live surface");
         return false;
     }
+    if (IsTaken(*found)) {
+        Fault(std::string(user) + " in a surface that another program took");
+        return false;
+    }
     if (!Describes(surface, bytesPerPixel, isDepth, *found)) {
         Fault(std::string(user) + " with a pitch of " + std::to_string(surface.pitch) + " and " +
               std::to_string(bytesPerPixel) + " bytes for each pixel is no surface, but lies in one of " +

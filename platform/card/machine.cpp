@@ -60,9 +60,16 @@ const uint8_t* SystemMemory(uint32_t address, uint32_t size) {
     return nullptr;
 }
 
+bool IsTaken(const VideoMemory::Surface& surface) {
+    return surface.lost && VideoMemory::ScreenOwner();
+}
+
 uint8_t* SurfaceMemory(uint64_t offset, uint64_t size, const char* user) {
-    if (offset + size <= VideoMemory::Size &&
-        VideoMemory::Find(static_cast<uint32_t>(offset), static_cast<uint32_t>(size))) {
+    const VideoMemory::Surface* surface =
+        offset + size <= VideoMemory::Size
+            ? VideoMemory::Find(static_cast<uint32_t>(offset), static_cast<uint32_t>(size))
+            : nullptr;
+    if (surface && !IsTaken(*surface)) {
         return VideoMemory::Base() + offset;
     }
     Fault(std::string(user) + " outside every live surface: " + std::to_string(size) + " bytes at offset " +

@@ -5,6 +5,7 @@
 #include <cstdint>
 #include <string>
 
+#include "ddraw/video_memory.h"
 #include "os/machine_lock.h"
 
 namespace Card {
@@ -77,6 +78,8 @@ constexpr uint32_t StagingChipAddress = 0x60000000;
 
 // The memory behind a range of chip addresses outside video memory, or null.
 const uint8_t* SystemMemory(uint32_t address, uint32_t size);
+// Another program took the screen, and the surface's memory.
+bool IsTaken(const VideoMemory::Surface& surface);
 // The memory behind a range that must lie in one live surface; else reports the fault and answers null.
 uint8_t* SurfaceMemory(uint64_t offset, uint64_t size, const char* user);
 

@@ -357,6 +357,11 @@ static void EmptyQueue(DeviceState& device) {
     device.fullStateRequest = true;
 }
 
+// Another program has the screen, and with it the memory of the surfaces.
+static bool SurfacesAreTaken() {
+    return GetPrimaryDDraw()->TestCooperativeLevel() == DDERR_EXCLUSIVEMODEALREADYSET;
+}
+
 void FlushCommandBuffer(GLContext* context) {
     DeviceState& device = context->device;
     CommandQueue& queue = device.queue;
@@ -367,7 +372,7 @@ void FlushCommandBuffer(GLContext* context) {
     ClosePrimitive(context);
     DrawableLock lock(drawable);  // its surfaces stay until the engine has the commands
     const bool hadCommands = queue.cursor != queue.base;
-    if (device.dropQueue || drawable->owner->windowGone) {
+    if (device.dropQueue || drawable->owner->windowGone || (hadCommands && SurfacesAreTaken())) {
         if (hadCommands) {
             EvictTextures();  // changes of theirs may be among the commands
         }
