@@ -68,7 +68,7 @@ struct Canvas {
         static_cast<SwBuffer&>(buffers.back) = {&context, &color};
         static_cast<SwBuffer&>(buffers.depth) = {&context, &depth};
         InitColorBuffer(&buffers.back, &context);
-        buffers.back.pick(&context, &buffers.back);
+        PickColorBufferProcs(&context, &buffers.back);
         buffers.draw = &buffers.back;
         InitDepthBuffer(&buffers.depth, DepthWords::Integer32);
         PickBlendProcs(&context);

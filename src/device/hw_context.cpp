@@ -117,18 +117,13 @@ static void SetupContextBuffersHw(GLContext* context) {
         buffers.front.clear = HwClearFront;
         buffers.back.clear = HwClearBack;
     }
-    if (visual.hasAccum) {
-        InitAccumBuffer(&buffers.accum, context);
-    }
+    FormatAccumBuffer(&buffers.accum, context);
     buffers.depth.zMax = 0x7FFFFF80;  // without a depth buffer
     if (visual.hasDepth || visual.hasStencil) {
         ChooseDepthFormat(context, &buffers.depth);
         if (Config.stereoMode == 1) {
             ChooseDepthFormat(context, &buffers.stereoDepth);
         }
-    }
-    if (visual.hasStencil) {
-        InitStencilBuffer(&buffers.stencil);
     }
 }
 

@@ -328,28 +328,23 @@ void APIENTRY ExecEnd() {
 
 // ---- glRect --------------------------------------------------------------------------------------------------------
 
-static void DrawRectAsQuad(GLContext*, float x1, float y1, float x2, float y2) {
-    ExecBegin(GL_QUADS);
-    ExecVertex2f(x1, y1);
-    ExecVertex2f(x2, y1);
-    ExecVertex2f(x2, y2);
-    ExecVertex2f(x1, y2);
-    ExecEnd();
-}
-
-template <class T> static void DrawRect(T x1, T y1, T x2, T y2) {
-    if (GLContext* context = GetContextOutsideBegin()) {
-        ValidatePending(context);
-        context->geometry.procs.rectangle(context, float(x1), float(y1), float(x2), float(y2));
+static void DrawRect(GLfloat x1, GLfloat y1, GLfloat x2, GLfloat y2) {
+    if (GetContextOutsideBegin()) {
+        ExecBegin(GL_QUADS);
+        ExecVertex2f(x1, y1);
+        ExecVertex2f(x2, y1);
+        ExecVertex2f(x2, y2);
+        ExecVertex2f(x1, y2);
+        ExecEnd();
     }
 }
 
-#define RECT_ENTRIES(suffix, T)                                   \
-    void APIENTRY ExecRect##suffix(T x1, T y1, T x2, T y2) {      \
-        DrawRect(x1, y1, x2, y2);                                 \
-    }                                                             \
-    void APIENTRY ExecRect##suffix##v(const T* v1, const T* v2) { \
-        DrawRect(v1[0], v1[1], v2[0], v2[1]);                     \
+#define RECT_ENTRIES(suffix, T)                                       \
+    void APIENTRY ExecRect##suffix(T x1, T y1, T x2, T y2) {          \
+        DrawRect(GLfloat(x1), GLfloat(y1), GLfloat(x2), GLfloat(y2)); \
+    }                                                                 \
+    void APIENTRY ExecRect##suffix##v(const T* v1, const T* v2) {     \
+        ExecRect##suffix(v1[0], v1[1], v2[0], v2[1]);                 \
     }
 RECT_ENTRIES(d, GLdouble)
 RECT_ENTRIES(f, GLfloat)
@@ -359,7 +354,6 @@ RECT_ENTRIES(s, GLshort)
 // ---- Set-up --------------------------------------------------------------------------------------------------------
 
 void InitBatchPath(GLContext* context) {
-    context->geometry.procs.rectangle = DrawRectAsQuad;
     for (Vertex& record : context->geometry.batch.records) {
         record.colors = &record.frontColor;
     }

@@ -82,7 +82,6 @@ struct GeometryProcs {
     void (*render[10])(GLContext*, Vertex* first, int count);  // by GL mode: draws a run of records
 
     ContextProc colorMaterial;  // after every change of the current colour
-    void (*rectangle)(GLContext*, float x1, float y1, float x2, float y2);
 };
 
 struct FeedbackState {

@@ -3,6 +3,7 @@
 #include "device/device.h"
 #include "glcore/glcore.h"
 #include "icd/entries.h"
+#include "swrast/swrast.h"
 
 static void ClearColorBuffers(GLContext* context) {
     BufferState& buffers = context->buffers;
@@ -34,7 +35,7 @@ void APIENTRY ExecClear(GLbitfield mask) {
     }
     BufferState& buffers = context->buffers;
     if (mask & GL_ACCUM_BUFFER_BIT && context->visual.hasAccum) {
-        buffers.accum.clear(&buffers.accum);
+        ClearAccumBuffer(&buffers.accum);
     }
     if (mask & GL_DEPTH_BUFFER_BIT && context->visual.hasDepth) {
         buffers.depth.clear(&buffers.depth);
@@ -43,7 +44,7 @@ void APIENTRY ExecClear(GLbitfield mask) {
         }
     }
     if (mask & GL_STENCIL_BUFFER_BIT && context->visual.hasStencil) {
-        buffers.stencil.clear(&buffers.stencil);
+        ClearStencilBuffer(&buffers.stencil);
     }
 }
 

@@ -119,11 +119,9 @@ void PickPointProcs(GLContext* context) {
 
 // ---- Triangles -----------------------------------------------------------------------------------------------------
 
-// Faces are 0 front and 1 back; 2 stands for no face.
 static void DeriveFacing(GLContext* context) {
     const PolygonState& polygon = context->state.polygon;
     RasterState& raster = context->raster;
-    raster.culledFace = !HasMode(context, RMF_CULL) ? 2 : polygon.cullFace == GL_FRONT ? 0 : 1;
     // A counter-clockwise triangle has a positive area, unless the rows run from the top.
     const bool positiveIsFront = (polygon.frontFace == GL_CCW) != context->window.yInverted;
     raster.facingOfSign[0] = positiveIsFront;

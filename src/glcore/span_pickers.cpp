@@ -283,11 +283,8 @@ void PickPixelProcs(GLContext* context) {
     context->raster.procs.storePixel = colored ? StorePixelFragment : context->raster.procs.storeFragment;
     state.modes = DerivePixelModes(context);
     DeriveFillColor(context);
-    state.procs.draw = DrawPixelsGeneric;
-    state.procs.read = ReadPixelsGeneric;
-    state.procs.copy = CopyPixelsGeneric;
 }
 
 void PickBitmapProc(GLContext* context) {
-    context->pixel.procs.bitmap = RasterizeBitmapSw;
+    context->pixel.bitmap = RasterizeBitmapSw;
 }

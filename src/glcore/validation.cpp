@@ -177,12 +177,12 @@ void ValidateVertexProcs(GLContext* context) {
 void ValidateBuffers(GLContext* context) {
     PickDrawBufferProcs(context);
     BufferState& buffers = context->buffers;
-    buffers.front.pick(context, &buffers.front);
+    PickColorBufferProcs(context, &buffers.front);
     if (context->visual.doubleBuffer) {
-        buffers.back.pick(context, &buffers.back);
+        PickColorBufferProcs(context, &buffers.back);
     }
     if (context->visual.hasStencil) {
-        buffers.stencil.validate(context);
+        BuildStencilTables(context);
     }
     BuildAlphaTestTable(context);
     PickFragmentStoreProcs(context);

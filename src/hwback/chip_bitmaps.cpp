@@ -141,5 +141,5 @@ void PickHwBitmapProc(GLContext* context) {
                        context->textures.activeCount == 0 && !context->device.fsaaOn && !context->device.stereoOn;
     const bool byChip = plain && context->renderMode == GL_RENDER && !FallsBack(context, PrimTriangles) &&
                         context->applicationId != AppConformTest;
-    context->pixel.procs.bitmap = byChip ? DrawBitmapAsTexture : RasterizeBitmapSw;
+    context->pixel.bitmap = byChip ? DrawBitmapAsTexture : RasterizeBitmapSw;
 }

@@ -84,10 +84,10 @@ static void RenderBitmap(GLContext* context, const BitmapParams& params, const G
     const uint64_t size = (uint64_t(params.width) + 7) / 8 * uint64_t(params.height);
     if (bitmap && size && size <= sizeof letter) {
         CopyClientImage(context, params.width, params.height, 1, GL_COLOR_INDEX, GL_BITMAP, bitmap, letter);
-        return context->pixel.procs.bitmap(context, params, letter);
+        return context->pixel.bitmap(context, params, letter);
     }
     void* bits = UnpackClientImage(context, params.width, params.height, 1, GL_COLOR_INDEX, GL_BITMAP, bitmap);
-    context->pixel.procs.bitmap(context, params, static_cast<const GLubyte*>(bits));
+    context->pixel.bitmap(context, params, static_cast<const GLubyte*>(bits));
     context->allocator.release(context, bits);
 }
 

@@ -8,10 +8,6 @@ void UnpackStipple(GLContext* context, const GLubyte* mask, PolygonStipple* patt
 // Writes one under the pack state.
 void PackStipple(GLContext* context, const PolygonStipple& pattern, GLubyte* mask);
 
-void DrawPixelsGeneric(GLContext*, GLsizei width, GLsizei height, GLenum format, GLenum type, const void* pixels);
-void ReadPixelsGeneric(GLContext*, GLint x, GLint y, GLsizei width, GLsizei height, GLenum format, GLenum type,
-                       void* pixels);
-void CopyPixelsGeneric(GLContext*, GLint x, GLint y, GLsizei width, GLsizei height, GLenum format);
 void RasterizeBitmapSw(GLContext*, const BitmapParams& params, const GLubyte* bits);
 // The pixel of a bitmap's first bit, with the window's origin, and the way to the next row.
 struct BitmapPlace {

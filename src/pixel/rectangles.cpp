@@ -81,7 +81,7 @@ static void DrawBySteps(GLContext* context, PixelSpanInfo* span) {
     }
 }
 
-void DrawPixelsGeneric(GLContext* context, GLsizei width, GLsizei height, GLenum format, GLenum type,
+static void DrawPixels(GLContext* context, GLsizei width, GLsizei height, GLenum format, GLenum type,
                        const void* pixels) {
     PixelSpanInfo span = {};
     span.width = width;
@@ -109,7 +109,7 @@ static uint32_t ReadLockMask(const GLContext* context, GLenum format) {
                                           : context->buffers.readBits;
 }
 
-void ReadPixelsGeneric(GLContext* context, GLint x, GLint y, GLsizei width, GLsizei height, GLenum format, GLenum type,
+static void ReadPixels(GLContext* context, GLint x, GLint y, GLsizei width, GLsizei height, GLenum format, GLenum type,
                        void* pixels) {
     PixelSpanInfo span;
     InitFramebufferReadSpan(context, &span, x, y, width, height);
@@ -202,7 +202,7 @@ static void CopyBySteps(GLContext* context, PixelSpanInfo* span) {
     });
 }
 
-void CopyPixelsGeneric(GLContext* context, GLint x, GLint y, GLsizei width, GLsizei height, GLenum format) {
+static void CopyPixels(GLContext* context, GLint x, GLint y, GLsizei width, GLsizei height, GLenum format) {
     PixelSpanInfo span;
     InitFramebufferReadSpan(context, &span, x, y, width, height);
     DescribeDrawing(context, &span, format);
@@ -280,7 +280,7 @@ void APIENTRY ExecReadPixels(GLint x, GLint y, GLsizei width, GLsizei height, GL
         return SetGLError(error);
     }
     PrepareFormat(context, format, PreparePixelReading);
-    context->pixel.procs.read(context, x, y, width, height, format, type, pixels);
+    ReadPixels(context, x, y, width, height, format, type, pixels);
 }
 
 // Whether a command that draws at the raster position has pixels to draw; feedback gets its token here.
@@ -301,7 +301,7 @@ void APIENTRY ExecDrawPixels(GLsizei width, GLsizei height, GLenum format, GLenu
     }
     if (DrawsPixels(context, GL_DRAW_PIXEL_TOKEN)) {
         PrepareFormat(context, format);
-        context->pixel.procs.draw(context, width, height, format, type, pixels);
+        DrawPixels(context, width, height, format, type, pixels);
     }
 }
 
@@ -323,6 +323,6 @@ void APIENTRY ExecCopyPixels(GLint x, GLint y, GLsizei width, GLsizei height, GL
     }
     if (DrawsPixels(context, GL_COPY_PIXEL_TOKEN)) {
         PrepareFormat(context, format);
-        context->pixel.procs.copy(context, x, y, width, height, format);
+        CopyPixels(context, x, y, width, height, format);
     }
 }

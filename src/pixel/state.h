@@ -103,19 +103,11 @@ struct BitmapParams {
     float xOrigin, yOrigin, xMove, yMove;
 };
 
-// The procedures that move pixel rectangles, and what validation derived for them.
-struct PixelProcs {
-    void (*draw)(GLContext*, GLsizei width, GLsizei height, GLenum format, GLenum type, const void* pixels);
-    void (*read)(GLContext*, GLint x, GLint y, GLsizei width, GLsizei height, GLenum format, GLenum type, void* pixels);
-    void (*copy)(GLContext*, GLint x, GLint y, GLsizei width, GLsizei height, GLenum format);
-    // Rows are tight, bit 7 first; null bits only move the raster position.
-    void (*bitmap)(GLContext*, const BitmapParams& params, const GLubyte* bits);
-};
-
 struct PixelState {
     PixelStoreState pack, unpack;
     PixelMapRecord maps[PixelMapCount];
-    PixelProcs procs;
+    // Chosen by validation. Rows are tight, bit 7 first; null bits only move the raster position.
+    void (*bitmap)(GLContext*, const BitmapParams& params, const GLubyte* bits);
     uint32_t modes;      // PixelMode
     float fillColor[4];  // the transferred defaults of components that a format lacks, in the buffer's units
 };

@@ -90,7 +90,7 @@ static void Return(GLContext* context, float value) {
             }
         }
     };
-    auto pick = [=](SwColorBuffer* buffer) { buffer->pick(context, buffer); };
+    auto pick = [=](SwColorBuffer* buffer) { PickColorBufferProcs(context, buffer); };
     modes &= ~uint32_t(RMF_BLEND | RMF_LOGIC_OP);
     forDrawnBuffers(pick);
     ForEachRun(context, buffers.drawBits, [&](const AccumRun& run) {
@@ -134,7 +134,7 @@ void APIENTRY ExecAccum(GLenum operation, GLfloat value) {
 
 // ---- Clears --------------------------------------------------------------------------------------------------------
 
-static void ClearAccumBuffer(SwAccumBuffer* buffer) {
+void ClearAccumBuffer(SwAccumBuffer* buffer) {
     const __m128i color = CutOff(32767 * QuadOf(buffer->context->state.accumClear));
     Change(buffer->context, [=](auto) { return color; });
 }
@@ -144,9 +144,4 @@ void FormatAccumBuffer(SwAccumBuffer* buffer, const GLContext* context) {
         buffer->scale[i] = 32767 / context->buffers.front.max[i];
         buffer->inverseScale[i] = 1 / buffer->scale[i];
     }
-}
-
-void InitAccumBuffer(SwAccumBuffer* buffer, GLContext* context) {
-    FormatAccumBuffer(buffer, context);
-    buffer->clear = ClearAccumBuffer;
 }

@@ -5,9 +5,8 @@
 
 #include "context/context.h"
 
-// Take up the format of the context's pixels.
+// Takes up the format of the context's pixels.
 void FormatColorBuffer(SwColorBuffer* buffer, const GLContext* context);
-void FormatAccumBuffer(SwAccumBuffer* buffer, const GLContext* context);
 
 // In elements of the buffer, half open.
 struct Box {

@@ -209,7 +209,7 @@ template <auto Store, auto Fetch> static void Install(SwColorBuffer* buffer) {
     buffer->fetch = covered ? FetchVisibleParts<Fetch> : Fetch;
 }
 
-template <int Bytes> static void PickPixelProcs(const GLContext* context, SwColorBuffer* buffer) {
+template <int Bytes> static void PickStores(const GLContext* context, SwColorBuffer* buffer) {
     const uint32_t modes = context->validation.rasterModes;
     if (!context->visual.rgba) {
         Install<StoreIndices<Bytes>, FetchIndices<Bytes>>(buffer);
@@ -222,9 +222,8 @@ template <int Bytes> static void PickPixelProcs(const GLContext* context, SwColo
     }
 }
 
-static void PickColorBufferProcs(GLContext* context, SwColorBuffer* buffer) {
-    constexpr decltype(&PickPixelProcs<1>) pick[] = {PickPixelProcs<1>, PickPixelProcs<2>, PickPixelProcs<3>,
-                                                     PickPixelProcs<4>};
+void PickColorBufferProcs(GLContext* context, SwColorBuffer* buffer) {
+    constexpr decltype(&PickStores<1>) pick[] = {PickStores<1>, PickStores<2>, PickStores<3>, PickStores<4>};
     PickMasks(context, buffer);
     pick[buffer->record->bytesPerPixel - 1](context, buffer);
     if (context->state.colorBuffer.drawBuffer == GL_NONE) {
@@ -294,7 +293,6 @@ static void ClearColorBuffer(SwColorBuffer* buffer) {
 
 void InitColorBuffer(SwColorBuffer* buffer, GLContext* context) {
     FormatColorBuffer(buffer, context);
-    buffer->pick = PickColorBufferProcs;
     buffer->storeFragment = StoreFragment;
     buffer->storeSpan = StoreSpan<false>;
     buffer->storeSpanMasked = StoreSpan<true>;

@@ -28,7 +28,6 @@ struct SwColorBuffer : SwBuffer {
     float max[4], inverseMax[4];                  // R, G, B, A
     int32_t redShift, greenShift, blueShift, alphaShift;
     uint32_t writeMask, keepMask;  // pixel bits that a store changes, and takes from the destination
-    void (*pick)(GLContext*, SwColorBuffer*);
     // Neighbouring pixels of a row, colours in the buffer's units. Nothing is stored where other windows lie over the
     // buffer, and 0 is read there. Stores blend, dither, combine and mask as the state says.
     void (*store)(SwColorBuffer*, int x, int y, int count, const float (*colors)[4]);
@@ -50,13 +49,10 @@ struct SwStencilBuffer : SwBuffer {
     uint8_t testTable[256], failTable[256], depthFailTable[256], depthPassTable[256];
     bool tablesBuilt;
     StencilState builtFor;
-    void (*validate)(GLContext*);
-    void (*clear)(SwStencilBuffer*);
 };
 
 struct SwAccumBuffer : SwBuffer {
     float scale[4], inverseScale[4];
-    void (*clear)(SwAccumBuffer*);
 };
 
 // The buffer objects of a context. Whoever reads or writes their pixels locks them: LockBuffers.

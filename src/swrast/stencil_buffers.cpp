@@ -20,7 +20,7 @@ static uint32_t ApplyStencilOp(GLenum operation, uint32_t value, uint32_t refere
     }
 }
 
-static void BuildStencilTables(GLContext* context) {
+void BuildStencilTables(GLContext* context) {
     const StencilState& state = context->state.stencil;
     SwStencilBuffer& buffer = context->buffers.stencil;
     if (buffer.tablesBuilt && buffer.builtFor == state) {
@@ -59,7 +59,7 @@ void FetchStencils(const GLContext* context, int x, int y, int count, uint8_t* v
 
 // ---- Clears --------------------------------------------------------------------------------------------------------
 
-static void ClearStencilBuffer(SwStencilBuffer* buffer) {
+void ClearStencilBuffer(SwStencilBuffer* buffer) {
     GLContext* context = buffer->context;
     const bool packed = buffer->record->bytesPerPixel > 1;
     if (packed && !HasStencil(context->buffers.depth.words)) {
@@ -76,9 +76,4 @@ static void ClearStencilBuffer(SwStencilBuffer* buffer) {
         ForEachElement<uint8_t>(buffer->record, box, [=](uint8_t old) { return uint8_t((old & keep) | value); });
     }
     UnlockBuffers(context, MaskStencil);
-}
-
-void InitStencilBuffer(SwStencilBuffer* buffer) {
-    buffer->validate = BuildStencilTables;
-    buffer->clear = ClearStencilBuffer;
 }

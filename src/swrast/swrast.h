@@ -95,6 +95,8 @@ void TextureFragments(GLContext*, float (*colors)[4], int count, const float (*c
 
 void PickFragmentStoreProcs(GLContext*);
 void PickBlendProcs(GLContext*);
+// Chooses how a buffer stores and reads pixels.
+void PickColorBufferProcs(GLContext*, SwColorBuffer*);
 void StorePixelFragment(SwColorBuffer*, const Fragment*);
 
 // ---- Stored depths -------------------------------------------------------------------------------------------------
@@ -109,6 +111,7 @@ uint32_t WindowZ(DepthWords words, double depth);
 
 void FindDepthTest(GLContext* context);
 void BuildAlphaTestTable(GLContext* context);
+void BuildStencilTables(GLContext* context);
 
 // ---- Buffers -------------------------------------------------------------------------------------------------------
 
@@ -120,13 +123,15 @@ void StoreStencils(GLContext* context, int x, int y, int count, const uint8_t* v
 // Buffer objects for the visual of a context, at its first make-current.
 void InitColorBuffer(SwColorBuffer* buffer, GLContext* context);
 void InitDepthBuffer(SwDepthBuffer* buffer, DepthWords words);
-void InitStencilBuffer(SwStencilBuffer* buffer);
-void InitAccumBuffer(SwAccumBuffer* buffer, GLContext* context);
 // Take up another format, without touching the tie to the drawable.
 void FollowColorFormat(GLContext* context);  // and what colours of the state are in it
 void FormatDepthBuffer(SwDepthBuffer* buffer, DepthWords words);
+void FormatAccumBuffer(SwAccumBuffer* buffer, const GLContext* context);
 
 uint32_t SwPackClearColor(const SwColorBuffer* buffer);  // the clear colour as a pixel
 // Clear a rectangle of the surface, rows as it counts them. The buffers are locked.
 void SwClearColor(SwColorBuffer* buffer, int x0, int y0, int x1, int y1);
 void SwClearDepth(SwDepthBuffer* buffer, int x0, int y0, int x1, int y1);
+// What glClear does.
+void ClearStencilBuffer(SwStencilBuffer* buffer);
+void ClearAccumBuffer(SwAccumBuffer* buffer);
