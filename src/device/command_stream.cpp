@@ -322,8 +322,6 @@ void ClosePrimitive(GLContext* context) {
     DeviceState& device = context->device;
     if (device.openState != 0 && device.closeHook) {
         device.closeHook(context, false);
-    } else if (device.openCode & PrimSyncBit) {
-        HwPrimFuncs.endSequenceA(context);
     }
 }
 

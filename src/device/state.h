@@ -140,13 +140,7 @@ enum HwPrimCode : uint8_t {
     PrimPoints = 1,
     PrimLines = 2,
     PrimTriangles = 3,
-    PrimLineStrip = 4,
-    PrimTriangleStrip = 5,
-    PrimTriangleFan = 6,
-    PrimDescribed = 7,
     PrimTrianglesIndexed = 9,  // of vertices that lie elsewhere
-    PrimCodeCount = 16,
-    PrimSyncBit = 4,  // owes an end sequence when closed
 };
 
 using BeginPrimProc = void (*)(GLContext*, uint32_t code);

@@ -110,10 +110,10 @@ void UpdateDirectVertexBar(GLContext* context) {
     const PolygonState& polygon = state.polygon;
     const bool everyFaceCulled = state.enable.bits & EnableCullFace && polygon.cullFace == GL_FRONT_AND_BACK;
     const bool onePixelWide = state.point.integerSize == 1 && state.line.integerWidth == 1;
-    const bool roundPoints = ChipFamily == 2048 && state.enable.bits & EnablePointSmooth;  // have a format of their own
     const bool canDo = Chosen.commandMode == 2 && context->device.bufferMode && !Chosen.disableFastToAGP &&
                        ChipModel != ModelQN1 && !(IsQM6OrQN3() && SharesEngine(context));
     hw.copiesAttribs = !hw.swPathsActive && !hw.vertexStageOn && hw.emulation == Emulation::None && onePixelWide &&
-                       polygon.frontMode == GL_FILL && !everyFaceCulled && !roundPoints;
+                       polygon.frontMode == GL_FILL && !everyFaceCulled &&
+                       !ChipRoundsPoints(context);  // which have a format of their own
     hw.directAllowed = canDo && hw.copiesAttribs && !AnyUnitOfKind(context, ThreeCoordinateKinds);
 }

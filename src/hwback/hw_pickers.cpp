@@ -60,10 +60,11 @@ static void PickPoints(GLContext* context, const HwEmitters& objectEmitters) {
         const HwEmitters emitters = FindWindowEmitters(context, ClassPoints);
         hw.formats[ClassPoints] = emitters.format;
         hw.emitPoint = emitters.row->point;
+        hw.writeVertices[ClassPoints] = emitters.row->vertices;
         procs.point = ChooseWindowPoint(context);
     } else {
-        const bool round = ChipFamily == 2048 && context->state.enable.bits & EnablePointSmooth;
-        const HwEmitters& emitters = round ? FindObjectEmitters(context, true) : objectEmitters;
+        const HwEmitters& emitters =
+            ChipRoundsPoints(context) ? FindObjectEmitters(context, ClassPoints) : objectEmitters;
         hw.formats[ClassPoints] = emitters.format;
         hw.setupWords[ClassPoints] |= HwPrimFuncs.setupBits | SETUP_COMMON | SETUP_OBJECT_SPACE;
         hw.primCodes[ClassPoints] = PrimPoints;
@@ -87,6 +88,7 @@ static void PickLines(GLContext* context, const HwEmitters& objectEmitters) {
         hw.formats[ClassLines] = emitters.format;
         hw.setupWords[ClassLines] |= ChipFamily == 2048 ? 0u : 0xA00u;
         hw.emitLine = emitters.row->line;
+        hw.writeVertices[ClassLines] = emitters.row->vertices;
         procs.line = ChooseWindowLine(context);
     } else {
         hw.formats[ClassLines] = objectEmitters.format;
@@ -140,6 +142,7 @@ static void PickTriangles(GLContext* context, const HwEmitters& objectEmitters) 
             const HwEmitters emitters = FindWindowEmitters(context, ClassTriangles);
             hw.formats[ClassTriangles] = emitters.format;
             hw.emitTriangle = emitters.row->triangle;
+            hw.writeVertices[ClassTriangles] = emitters.row->vertices;
             ChooseWindowTriangle(context);
             SetBits(hw.built[REG_BUFCTL], BUFCTL_POLYGON_MODE, ChipFamily == 2048);  // filled: the driver sees to it
         }
@@ -159,7 +162,8 @@ static void PickTriangles(GLContext* context, const HwEmitters& objectEmitters) 
 // ---- All classes ---------------------------------------------------------------------------------------------------
 
 void PickHwPrimitives(GLContext* context) {
-    const HwEmitters objectEmitters = context->hw.softwareTnl ? HwEmitters() : FindObjectEmitters(context);
+    const HwEmitters objectEmitters =
+        context->hw.softwareTnl ? HwEmitters() : FindObjectEmitters(context, ClassTriangles);
     PickPoints(context, objectEmitters);
     PickLines(context, objectEmitters);
     PickTriangles(context, objectEmitters);

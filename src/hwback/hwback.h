@@ -1,7 +1,7 @@
 // The hardware back end: what other folders call of it.
 #pragma once
 
-#include "context/context.h"
+#include "device/device.h"
 
 // ---- The chip's context --------------------------------------------------------------------------------------------
 
@@ -45,6 +45,14 @@ inline uint32_t KindOf(const GLContext* context, int unit) {
 // The sets of texture coordinates that vertices bring: those of the units in use, and an emulation's.
 inline int CoordinateSets(const GLContext* context) {
     return context->textures.activeCount + (context->hw.emulation != Emulation::None ? 1 : 0);
+}
+
+// Family 2048 draws round points itself, and wants one more set for them.
+inline bool ChipRoundsPoints(const GLContext* context) {
+    return ChipFamily == 2048 && context->state.enable.bits & EnablePointSmooth;
+}
+inline int CoordinateSetsOf(const GLContext* context, PrimClass primClass) {
+    return CoordinateSets(context) + (primClass == ClassPoints && ChipRoundsPoints(context) ? 1 : 0);
 }
 
 // ---- Transform -----------------------------------------------------------------------------------------------------

@@ -194,19 +194,21 @@ static void FinishVisible(GLContext* context, Vertex* v, int count, uint32_t nee
 template <GLenum Mode> static void RenderRun(GLContext* context, Vertex* v, int count, const TriangleCorners& corners) {
     const uint32_t outcodes = PlaceVertices(context, v, count);
     const NeedMasks& needs = context->geometry.needs;
-    const bool asTheyAre = TakesVerticesAsTheyAre(context, ClassOfMode(Mode));
+    constexpr PrimClass primClass = ClassOfMode(Mode);
+    const bool asTheyAre = TakesVerticesAsTheyAre(context, primClass);
     PackedRun packed;
-    packed.size = int(context->hw.formats[ClassOfMode(Mode)].size >> 20);
+    packed.size = int(context->hw.formats[primClass].size >> 20);
     if (asTheyAre) {
-        FinishVisible(context, v, count, needs.front,
-                      [&](int first, int end) { PackVertices(context, v, first, end, &packed); });
+        FinishVisible(context, v, count, needs.front, [&](int first, int end) {
+            context->hw.writeVertices[primClass](context, packed.words + first * packed.size, v + first, end - first);
+        });
         if (!outcodes) {
             return CopyRun(context, Mode, packed, count, corners);
         }
     } else if (context->codegen.pool) {  // both sides at once cost it less than one by one
         FinishVisible(context, v, count, needs.front | needs.back, [](int, int) {});
     }
-    SoftwareRun run(context, ClassOfMode(Mode));
+    SoftwareRun run(context, primClass);
     SoftwarePrimitives<Mode> primitives = {context, v, count, run, asTheyAre ? &packed : nullptr};
     if constexpr (Mode == GL_TRIANGLE_STRIP || Mode == GL_TRIANGLE_FAN || Mode == GL_QUAD_STRIP) {
         for (int i = 0; i < count; ++i) {

@@ -48,15 +48,23 @@ constexpr PrimClass ClassOfMode(GLenum mode) {
     return mode == GL_POINTS ? ClassPoints : mode < GL_TRIANGLES ? ClassLines : ClassTriangles;
 }
 
+// What a vertex has besides places, colours, s and t.
+constexpr uint32_t HasNormal = 1;
+constexpr uint32_t HasThirdCoordinate(int unit) {
+    return 0x40400000u >> 2 * unit;
+}
+
 // How the vertices of a class lie in the command stream, as the chip's registers take it.
 struct VertexFormatDesc {
-    uint32_t code;       // bit 0: a normal; 0x40400000 >> 2u: three coordinates for unit u
+    uint32_t flags;      // HasNormal, HasThirdCoordinate
     uint32_t size;       // dwords of a vertex << 20
     uint32_t highSlots;  // words that go to slots from 16 on
     uint32_t words;      // one bit for each
     uint32_t slots[4];   // four bits a word
 };
 
+// Writes vertices as the chip takes them, and answers where it stopped.
+using WriteVerticesProc = uint32_t* (*)(const GLContext*, uint32_t* out, const Vertex* first, int count);
 using QuadProc = void (*)(GLContext*, Vertex*, Vertex*, Vertex*, Vertex*);
 
 // What the chip draws through a texture of the driver's own, on the unit behind those in use.
@@ -101,11 +109,11 @@ struct HwState {
     VertexFormatDesc formats[PrimClassCount];
     uint32_t setupWords[PrimClassCount];
     uint8_t primCodes[PrimClassCount];  // HwPrimCode that a class is drawn with
-    const VertexFormatDesc* described;  // the format of primitives that describe theirs
-    // Write the vertices that the driver has transformed.
+    // Write the vertices that the driver has transformed: of one primitive, or of a run for each class.
     PointProc emitPoint;
     LineProc emitLine;
     TriangleProc emitTriangle;
+    WriteVerticesProc writeVertices[PrimClassCount];
     QuadProc quad, quadStrip;   // draw one quadrilateral of either mode
     bool copiesAttribs;         // the chip takes the attributes of vertices as they are, for every primitive
     bool materialsInside;       // the program changes materials between the vertices of a primitive

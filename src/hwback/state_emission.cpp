@@ -364,21 +364,7 @@ static bool SendPendingState(GLContext* context, uint32_t code) {
 }
 
 static PrimClass ClassOf(uint32_t code) {
-    switch (code) {
-        case PrimPoints: return ClassPoints;
-        case PrimLines:
-        case PrimLineStrip: return ClassLines;
-        default: return ClassTriangles;
-    }
-}
-
-static uint32_t AssemblyBits(uint32_t code) {
-    switch (code) {
-        case PrimLineStrip:
-        case PrimTriangleStrip: return SETUP_STRIP;
-        case PrimTriangleFan: return SETUP_FAN;
-        default: return 0;
-    }
+    return code == PrimPoints ? ClassPoints : code == PrimLines ? ClassLines : ClassTriangles;
 }
 
 static bool DrawsPolygons(const GLContext* context) {
@@ -392,7 +378,7 @@ static bool OffsetsPolygons(const GLContext* context) {
     return ChipTransforms(context) && DrawsPolygons(context) && context->validation.rasterModes & flag;
 }
 
-static void SetUp2048(GLContext* context, uint32_t* setup, uint32_t* texDim) {
+static void SetUp2048(GLContext* context, uint32_t* setup, uint32_t* flags) {
     HwState& hw = context->hw;
     *setup |= (Config.snap6Mode ? 0x800u : 0u) | (Chosen.pDrop ? 0x100u : 0u) | (Chosen.ptsDrop ? 0x4000u : 0u);
     if (!ChipTransforms(context)) {
@@ -402,11 +388,11 @@ static void SetUp2048(GLContext* context, uint32_t* setup, uint32_t* texDim) {
     }
     for (int unit = 0; unit < context->textures.activeCount; ++unit) {
         if (context->textures.kinds >> 4 * unit & KindVolume) {
-            *texDim |= 0x40400000u >> 2 * unit;
+            *flags |= HasThirdCoordinate(unit);
         }
     }
     if (hw.built[REG_ENABLE0] & ENABLE0_CLIP_PLANES) {
-        *texDim |= 0x40400000;
+        *flags |= HasThirdCoordinate(0);
     }
     constexpr uint32_t polygonOffset = ENABLE1_POLYGON_OFFSET;
     const uint32_t enable = (hw.wanted[REG_ENABLE1] & ~polygonOffset) | (OffsetsPolygons(context) ? polygonOffset : 0u);
@@ -427,18 +413,17 @@ static void SetUpPrimitive(GLContext* context, uint32_t code) {
     device.openCode = uint8_t(code);
     device.openState = 1;
     const PrimClass primClass = ClassOf(code);
-    const bool described = code == PrimDescribed || code > PrimTrianglesIndexed;
-    uint32_t setup = described ? hw.wanted[REG_PRIM_SETUP] : hw.setupWords[primClass] | AssemblyBits(code);
-    const VertexFormatDesc& format = described && hw.described ? *hw.described : hw.formats[primClass];
+    uint32_t setup = hw.setupWords[primClass];
+    const VertexFormatDesc& format = hw.formats[primClass];
     if (ChipFamily > 1024 && context->appPatchFlags & PatchNoSetupBit5) {
         setup &= ~0x20u;
     }
     if (Config.frontBuffer) {
         WriteRegister(context, REG_COLOR_ADDR, 0);
     }
-    uint32_t texDim = format.code & 0xFFFFF801;
+    uint32_t flags = format.flags;
     if (ChipFamily == 2048) {
-        SetUp2048(context, &setup, &texDim);
+        SetUp2048(context, &setup, &flags);
     } else {
         SetBits(setup, SETUP_OBJECT_SPACE, ChipTransforms(context));
     }
@@ -448,7 +433,7 @@ static void SetUpPrimitive(GLContext* context, uint32_t code) {
     if (ChipFamily == 2048) {
         WriteRegister(context, REG_VTX_HIGHSLOT, format.highSlots);
     }
-    WriteRegister(context, REG_VTX_TEXDIM, texDim);
+    WriteRegister(context, REG_VTX_TEXDIM, flags);
     WriteRegister(context, REG_VTX_SIZE, format.size | Config.agpReq << 28);
     WriteRegister(context, REG_VTX_WORDMASK, format.words);
     WriteRegister(context, REG_VTX_SLOTS0, format.slots[0]);

@@ -9,7 +9,7 @@ struct EmitterRow {
     PointProc point;
     LineProc line;
     TriangleProc triangle;
-    uint32_t* (*vertices)(const GLContext*, uint32_t* out, const Vertex*, int count);
+    WriteVerticesProc vertices;
 };
 struct HwEmitters {
     const EmitterRow* row;
@@ -27,8 +27,8 @@ PackProc FindPackProc(HwVertexContent content, int sets);
 // Makes a record of a lit vertex that was written so.
 void UnpackLitVertex(const GLContext* context, const uint32_t* words, Vertex* vertex);
 
-// For vertices that the chip transforms. Its round points have one more set of texture coordinates.
-HwEmitters FindObjectEmitters(const GLContext* context, bool roundPoints = false);
+// For vertices that the chip transforms.
+HwEmitters FindObjectEmitters(const GLContext* context, PrimClass primClass);
 // For vertices that the driver transformed.
 HwEmitters FindWindowEmitters(const GLContext* context, PrimClass primClass);
 
@@ -37,8 +37,6 @@ struct PackedRun {
     int size;  // words of a vertex: its format says how many
     uint32_t words[(TransformBatchSize + 1) * (6 + 3 * MaxTextureUnits)];
 };
-// Packs the vertices from one number up to another.
-void PackVertices(const GLContext* context, const Vertex* run, int first, int end, PackedRun* packed);
 // Draws all that the run makes in a GL mode, or the triangles that share its vertices.
 void CopyRun(GLContext* context, GLenum mode, const PackedRun& packed, int count, const TriangleCorners& corners);
 // Adds one of its points, lines or triangles to the open primitive.

@@ -111,9 +111,8 @@ static constexpr EmitterRow GeneralRows[HwVertexContentCount] = ROWS_FOR(General
 // ---- Formats -------------------------------------------------------------------------------------------------------
 
 static constexpr VertexFormatDesc BuildFormat(int content, int sets, uint32_t slotsOfSet) {
-    constexpr uint32_t codes[] = {0x42, 0x13, 0x53, 0xC2};
-    VertexFormatDesc format = {.code = codes[content] | uint32_t(sets) << 8};
     const bool normal = content == ContentNormal || content == ContentNormalColor;
+    VertexFormatDesc format = {.flags = normal ? HasNormal : 0};
     for (uint32_t slot = 0; slot < (normal ? 6u : 3u); ++slot) {
         AddWord(&format, slot);
     }
@@ -148,8 +147,7 @@ static const VertexFormatDesc& FormatOf(HwVertexContent content, int sets) {
 // The third coordinate of units 0 and 1 has slots of its own behind all others.
 static VertexFormatDesc BuildGeneralFormat(const GLContext* context, HwVertexContent content) {
     VertexFormatDesc format = FormatOf(content, 0);
-    const int sets = CoordinateSets(context);
-    for (int unit = 0; unit < sets; ++unit) {
+    for (int unit = 0; unit < CoordinateSets(context); ++unit) {
         const uint32_t kind = KindOf(context, unit), base = 8 + 4 * uint32_t(unit);
         if (!kind) {
             continue;
@@ -158,20 +156,19 @@ static VertexFormatDesc BuildGeneralFormat(const GLContext* context, HwVertexCon
         AddWord(&format, base + 1);
         if (!(kind & KindPlane)) {
             AddWord(&format, 16 + uint32_t(unit));
-            format.code |= 0x40400000u >> 2 * unit;
+            format.flags |= HasThirdCoordinate(unit);
         }
     }
-    format.code |= uint32_t(sets) << 8;
     return format;
 }
 
 // ---- Choice --------------------------------------------------------------------------------------------------------
 
-HwEmitters FindObjectEmitters(const GLContext* context, bool roundPoints) {
+HwEmitters FindObjectEmitters(const GLContext* context, PrimClass primClass) {
     const HwVertexContent content = HwContentOf(context);
     if (ChipFamily == 2048 && AnyUnitOfKind(context, ThreeCoordinateKinds)) {  // the units are looked at one by one
         return {&GeneralRows[content], BuildGeneralFormat(context, content)};
     }
-    const int sets = std::min(CoordinateSets(context) + int(roundPoints), MaxSets);
+    const int sets = std::min(CoordinateSetsOf(context, primClass), MaxSets);
     return {&FixedRows[sets][content], FormatOf(content, sets)};
 }

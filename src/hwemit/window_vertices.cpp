@@ -85,86 +85,60 @@ static constexpr EmitterRow MixedRows[4] = ROWS_FOR(MixedLayout, 0);
 static constexpr EmitterRow EmulationRows[4] = ROWS_FOR(EmulationLayout, 1);
 #undef ROWS_FOR
 
-static const EmitterRow& FindRow(const GLContext* context, int contents) {
-    const int sets = CoordinateSets(context);
-    if (IsPattern(context->hw.emulation)) {
-        return EmulationRows[contents];
-    }
-    if (ChipFamily == 2048 && AnyUnitOfKind(context, ThreeCoordinateKinds)) {
-        return MixedRows[contents];
-    }
-    const bool projective = sets > 0 && sets <= 2 && AnyUnitOfKind(context, KindProjective);
-    return projective ? ProjectiveRows[sets - 1][contents] : PlainRows[sets][contents];
-}
-
-// The second word is told as another one for triangles than for points and lines.
-enum SecondWord { NoSecondWord, SecondWordOfTriangles, SecondWordOfOthers, SecondWordCount };
-
-static constexpr VertexFormatDesc BuildFormat(SecondWord second, int sets) {
-    constexpr uint32_t codes[SecondWordCount] = {0, 0x20, 0x80};
-    VertexFormatDesc format = {.code = 0x44 | codes[second] | uint32_t(sets) << 8};
+static constexpr VertexFormatDesc BuildFormat(bool secondWord, int sets, uint32_t slotsOfSet) {
+    VertexFormatDesc format = {};
     for (uint32_t slot : {0, 1, 2, 3, 6}) {
         AddWord(&format, slot);
     }
-    if (second) {
+    if (secondWord) {
         AddWord(&format, 7);
     }
+    AddPlainSets(&format, sets, slotsOfSet);
     return format;
 }
 
 struct FormatTable {
-    VertexFormatDesc rows[SecondWordCount][MaxTextureUnits + 1];
+    VertexFormatDesc rows[2][MaxTextureUnits + 1];  // without and with a second word
 };
 static constexpr FormatTable BuildFormats(uint32_t slotsOfSet) {
     FormatTable table = {};
-    for (int second = 0; second < SecondWordCount; ++second) {
-        for (int sets = 0; sets <= MaxTextureUnits; ++sets) {
-            VertexFormatDesc& format = table.rows[second][sets];
-            format = BuildFormat(SecondWord(second), sets);
-            AddPlainSets(&format, sets, slotsOfSet);
-        }
+    for (int sets = 0; sets <= MaxTextureUnits; ++sets) {
+        table.rows[0][sets] = BuildFormat(false, sets, slotsOfSet);
+        table.rows[1][sets] = BuildFormat(true, sets, slotsOfSet);
     }
     return table;
 }
+static constexpr FormatTable OlderFormats = BuildFormats(2), NewerFormats = BuildFormats(4);
 
-static VertexFormatDesc FindFormat(const GLContext* context, SecondWord second) {
-    static constexpr FormatTable older = BuildFormats(2), newer = BuildFormats(4);
-    const int sets = CoordinateSets(context);
-    if (ChipFamily != 2048 || !AnyUnitOfKind(context, ThreeCoordinateKinds)) {
-        return (ChipFamily == 2048 ? newer : older).rows[second][sets];
-    }
-    VertexFormatDesc format = BuildFormat(second, sets);
-    for (int unit = 0; unit < sets; ++unit) {
+static VertexFormatDesc BuildMixedFormat(const GLContext* context, bool secondWord) {
+    VertexFormatDesc format = NewerFormats.rows[secondWord][0];
+    for (int unit = 0; unit < CoordinateSets(context); ++unit) {
         const uint32_t base = 8 + 4 * uint32_t(unit), third = ThirdCoordinate(KindOf(context, unit));
         AddWord(&format, base);
         AddWord(&format, base + 1);
         if (third) {
             AddWord(&format, base + third);
-            format.code |= 0x40400000u >> 2 * unit;
+            format.flags |= HasThirdCoordinate(unit);
         }
     }
     return format;
 }
 
-// Of the second word.
-static int FindContents(const GLContext* context) {
-    return (HasMode(context, RMF_COLOR_SUM) ? 1 : 0) + (HasMode(context, RMF_VERTEX_FOG) ? 2 : 0);
-}
-
 HwEmitters FindWindowEmitters(const GLContext* context, PrimClass primClass) {
-    const int contents = FindContents(context);
-    const SecondWord second = !contents                     ? NoSecondWord
-                              : primClass == ClassTriangles ? SecondWordOfTriangles
-                                                            : SecondWordOfOthers;
-    return {&FindRow(context, contents), FindFormat(context, second)};
+    const int second = (HasMode(context, RMF_COLOR_SUM) ? 1 : 0) + (HasMode(context, RMF_VERTEX_FOG) ? 2 : 0);
+    if (IsPattern(context->hw.emulation)) {
+        return {&EmulationRows[second], (ChipFamily == 2048 ? NewerFormats : OlderFormats).rows[second != 0][1]};
+    }
+    if (ChipFamily == 2048 && AnyUnitOfKind(context, ThreeCoordinateKinds)) {
+        return {&MixedRows[second], BuildMixedFormat(context, second != 0)};
+    }
+    const int sets = std::min(CoordinateSetsOf(context, primClass), MaxTextureUnits);
+    const bool projective = sets > 0 && sets <= 2 && AnyUnitOfKind(context, KindProjective);
+    return {projective ? &ProjectiveRows[sets - 1][second] : &PlainRows[sets][second],
+            (ChipFamily == 2048 ? NewerFormats : OlderFormats).rows[second != 0][sets]};
 }
 
 // ---- Runs ----------------------------------------------------------------------------------------------------------
-
-void PackVertices(const GLContext* context, const Vertex* run, int first, int end, PackedRun* packed) {
-    const auto pack = FindRow(context, FindContents(context)).vertices;
-    pack(context, packed->words + first * packed->size, run + first, end - first);
-}
 
 namespace {
 
