@@ -67,11 +67,47 @@ const char* MissingWord(const VertexLayout& layout) {
     const bool lit = layout.objectSpace && RegisterWord(REG_LIGHT_CTL0) & LIGHT_CTL0_LIGHTING;
     const uint32_t enable0 = RegisterWord(REG_ENABLE0);
     const bool fogByVertex = Bit(enable0, 3) && Bits(RegisterWord(REG_FOG), 24, 3) == 4;
+    const bool takesColor = lit && RegisterWord(REG_LIGHT_CTL0) & LIGHT_CTL0_VERTEX_COLOR;
     return !hasAll(SlotX, 3)                                                                ? "place"
            : lit && !hasAll(SlotNormal, 3)                                                  ? "normal"
+           : takesColor && !layout.Has(SlotColor)                                           ? "colour for its material"
            : !layout.Has(SlotColor) && !layout.Has(SlotSecondary) && !hasAll(SlotNormal, 3) ? "colour"
            : !layout.objectSpace && fogByVertex && !layout.Has(SlotSecondary)               ? "fog factor"
                                                                                             : nullptr;
+}
+
+// The words of a vertex are told once more by flags, and the state takes them.
+const char* Contradiction(int chipFamily, const VertexLayout& layout) {
+    const uint32_t flags = RegisterWord(REG_VTX_TEXDIM), setup = RegisterWord(REG_PRIM_SETUP);
+    const uint32_t enable0 = RegisterWord(REG_ENABLE0), enable1 = RegisterWord(REG_ENABLE1);
+    if (Bit(flags, 0) != (layout.objectSpace && layout.Has(SlotNormal + 1))) {
+        return "normals against their flag";
+    }
+    if (chipFamily != 2048) {
+        return nullptr;
+    }
+    if (Bit(setup, 10) == layout.objectSpace) {
+        return "two who transform them, or nobody";
+    }
+    bool anyThird = false;
+    for (int unit = 0; unit < 4; ++unit) {
+        const int8_t* words = layout.coordinateWords[unit];
+        const uint32_t flag = 0x40400000u >> 2 * unit;
+        const bool third = words[2] >= 0 || words[3] >= 0, clips = Bit(enable0, 23) && unit == 0;
+        if (!clips && ((flags & flag) == flag) != third) {
+            return "a third coordinate against its flag";
+        }
+        anyThird |= third;
+    }
+    const uint32_t kind = Bits(setup, 2, 2), mode = Bits(RegisterWord(REG_BUFCTL), 17, 2);
+    if (kind < 2 && mode && mode != 3 && mode != kind + 1) {
+        return "a polygon mode of another kind";
+    }
+    const uint32_t units = Bit(enable0, 10) ? Bits(enable0, 12, 3) : 0, room = layout.objectSpace ? 3 : 4;
+    if (kind == 0 && Bit(enable1, 19) && !anyThird && units < room && !layout.Has(8 + 4 * static_cast<int>(units))) {
+        return "no coordinates for round points";
+    }
+    return nullptr;
 }
 
 }  // namespace
@@ -102,6 +138,10 @@ bool DecodeVertexLayout(int chipFamily, VertexLayout* layout) {
         std::any_of(layout->wordOf + 8, layout->wordOf + SlotCount, [](int8_t w) { return w >= 0; });
     if (const char* missing = MissingWord(*layout)) {
         Fault(std::string("vertices without a ") + missing);
+        return false;
+    }
+    if (const char* what = Contradiction(chipFamily, *layout)) {
+        Fault(std::string("vertices with ") + what);
         return false;
     }
     return true;

@@ -135,7 +135,8 @@ struct CardTest : DirectDrawTest {
         if (newer) {
             words.Set(0x8D68, {0, 63, 0, 63});
         }
-        words.Set(0x8AAC, 0xF).Set(0x8AB0, 0x6210).Set(0x8AE0, 4 << 20).Set(0x8AE8, 0x40000008);
+        words.Set(0x8AAC, 0xF).Set(0x8AB0, 0x6210).Set(0x8AE0, 4 << 20).Set(0x8ADC, 0);
+        words.Set(0x8AE8, newer ? 0x40000408 : 0x40000008);
         return words;
     }
 
@@ -151,7 +152,7 @@ struct CardTest : DirectDrawTest {
     // matrix the identity of GL.
     Words TransformState() {
         Words words = State();
-        words.Set(0x8AAC, 0x7F).Set(0x8AB0, 0x6543210).Set(0x8AE0, 7 << 20).Set(0x8AE8, 0x40002008);
+        words.Set(0x8AAC, 0x7F).Set(0x8AB0, 0x6543210).Set(0x8AE0, 7 << 20).Set(0x8ADC, 1).Set(0x8AE8, 0x40002008);
         if (newer) {
             words.Set(0x95A0, {1, 0, 0, 0, 0, 1, 0, 0, 0, 0, 0.5f, 0, 0, 0, 0.5f, 1});
             words.Set(0x9408, {32, 786432 + 31.5f, -32, 786432 + 31.5f, 1, 0});
