@@ -60,7 +60,7 @@ void FindObjectCoordinates(int chipFamily, VertexLayout* layout) {
 }
 
 // What a vertex needs in the state that it is drawn in.
-const char* MissingWord(const VertexLayout& layout) {
+const char* MissingWord(int chipFamily, const VertexLayout& layout) {
     auto hasAll = [&](int first, int count) {
         return std::all_of(layout.wordOf + first, layout.wordOf + first + count, [](int8_t word) { return word >= 0; });
     };
@@ -68,46 +68,57 @@ const char* MissingWord(const VertexLayout& layout) {
     const uint32_t enable0 = RegisterWord(REG_ENABLE0);
     const bool fogByVertex = Bit(enable0, 3) && Bits(RegisterWord(REG_FOG), 24, 3) == 4;
     const bool takesColor = lit && RegisterWord(REG_LIGHT_CTL0) & LIGHT_CTL0_VERTEX_COLOR;
+    const bool takesSecond = !lit && (chipFamily == 2048 ? enable0 & ENABLE0_SECONDARY_COLOR
+                                                         : RegisterWord(REG_ENABLE1) & ENABLE1_SECONDARY_COLOR);
     return !hasAll(SlotX, 3)                                                                ? "place"
            : lit && !hasAll(SlotNormal, 3)                                                  ? "normal"
            : takesColor && !layout.Has(SlotColor)                                           ? "colour for its material"
            : !layout.Has(SlotColor) && !layout.Has(SlotSecondary) && !hasAll(SlotNormal, 3) ? "colour"
            : !layout.objectSpace && fogByVertex && !layout.Has(SlotSecondary)               ? "fog factor"
+           : takesSecond && !layout.Has(SlotSecondary)                                      ? "second colour"
                                                                                             : nullptr;
 }
 
-// The words of a vertex are told once more by flags, and the state takes them.
+// What the registers say twice, for all vertices and for those that family 2048 gets, has to agree.
 const char* Contradiction(int chipFamily, const VertexLayout& layout) {
     const uint32_t flags = RegisterWord(REG_VTX_TEXDIM), setup = RegisterWord(REG_PRIM_SETUP);
     const uint32_t enable0 = RegisterWord(REG_ENABLE0), enable1 = RegisterWord(REG_ENABLE1);
-    if (Bit(flags, 0) != (layout.objectSpace && layout.Has(SlotNormal + 1))) {
-        return "normals against their flag";
-    }
-    if (chipFamily != 2048) {
-        return nullptr;
-    }
-    if (Bit(setup, 10) == layout.objectSpace) {
-        return "two who transform them, or nobody";
+    const uint32_t light = RegisterWord(REG_LIGHT_CTL0), units = Bit(enable0, 10) ? Bits(enable0, 12, 3) : 0;
+    const bool object = layout.objectSpace, newer = chipFamily == 2048, fog = enable0 & ENABLE0_FOG;
+    const bool fogByVertex = fog && Bits(RegisterWord(REG_FOG), 24, 3) == 4;
+    const struct {
+        const char* what;
+        bool one, other;
+    } pairs[] = {
+        {"normals", Bit(flags, 0), object && layout.Has(SlotNormal + 1)},
+        {"fog", fogByVertex, fog && enable1 & ENABLE1_VERTEX_FOG},
+        {"the chip's fog", object && fogByVertex, object && fog && light & LIGHT_CTL0_FOG},
+        {"lighting", object && Bit(RegisterWord(REG_TNL_CTL0), 2), object && light & LIGHT_CTL0_LIGHTING},
+        {"culling", object && enable0 & ENABLE0_CULL,
+         object && !(RegisterWord(REG_TNL_CTL1) & TNL_CTL1_KEEP_ALL_FACES)},
+        {"who transforms", newer && Bit(setup, 10), newer && !object},
+    };
+    for (const auto& pair : pairs) {
+        if (pair.one != pair.other) {
+            return pair.what;
+        }
     }
     bool anyThird = false;
-    for (int unit = 0; unit < 4; ++unit) {
+    for (int unit = 0; unit < 4 && newer; ++unit) {
         const int8_t* words = layout.coordinateWords[unit];
         const uint32_t flag = 0x40400000u >> 2 * unit;
-        const bool third = words[2] >= 0 || words[3] >= 0, clips = Bit(enable0, 23) && unit == 0;
+        const bool third = words[2] >= 0 || words[3] >= 0, clips = enable0 & ENABLE0_CLIP_PLANES && unit == 0;
         if (!clips && ((flags & flag) == flag) != third) {
-            return "a third coordinate against its flag";
+            return "a third coordinate";
         }
         anyThird |= third;
     }
     const uint32_t kind = Bits(setup, 2, 2), mode = Bits(RegisterWord(REG_BUFCTL), 17, 2);
-    if (kind < 2 && mode && mode != 3 && mode != kind + 1) {
-        return "a polygon mode of another kind";
+    if (newer && kind < 2 && mode && mode != 3 && mode != kind + 1) {
+        return "the polygon mode";
     }
-    const uint32_t units = Bit(enable0, 10) ? Bits(enable0, 12, 3) : 0, room = layout.objectSpace ? 3 : 4;
-    if (kind == 0 && Bit(enable1, 19) && !anyThird && units < room && !layout.Has(8 + 4 * static_cast<int>(units))) {
-        return "no coordinates for round points";
-    }
-    return nullptr;
+    const bool round = newer && kind == 0 && enable1 & ENABLE1_ROUND_POINTS && !anyThird;
+    return round && units < (object ? 3 : 4) && !layout.Has(8 + 4 * static_cast<int>(units)) ? "round points" : nullptr;
 }
 
 }  // namespace
@@ -136,12 +147,12 @@ bool DecodeVertexLayout(int chipFamily, VertexLayout* layout) {
     layout->objectSpace ? FindObjectCoordinates(chipFamily, layout) : FindWindowCoordinates(chipFamily, layout);
     layout->hasCoordinates =
         std::any_of(layout->wordOf + 8, layout->wordOf + SlotCount, [](int8_t w) { return w >= 0; });
-    if (const char* missing = MissingWord(*layout)) {
+    if (const char* missing = MissingWord(chipFamily, *layout)) {
         Fault(std::string("vertices without a ") + missing);
         return false;
     }
     if (const char* what = Contradiction(chipFamily, *layout)) {
-        Fault(std::string("vertices with ") + what);
+        Fault(std::string("vertices and registers disagree about ") + what);
         return false;
     }
     return true;

@@ -160,7 +160,7 @@ struct CardTest : DirectDrawTest {
             words.Set(0x95A0, {0.5f, 0, 0, 0, 0, 0.5f, 0, 0, 0, 0, 0.5f, 0, 0.5f, 0.5f, 0.5f, 1});
             words.Set(0x9408, {64, -0.5f, -64, 63.5f, 1, 0});
         }
-        words.Set(0x9400, 0).Set(0x9A00, 0x4000);
+        words.Set(0x9400, 0).Set(0x9404, 8).Set(0x9A00, 0x4000);
         words.Set(0x95E0, {1, 0, 0, 0, 1, 0, 0, 0, 1, 0, 0, 0}).Set(0x9610, {1, 0, 0, 0, 1, 0, 0, 0, 1});
         return words;
     }
@@ -317,7 +317,7 @@ TEST_F(CardTest, AppliesEachFragmentOperation) {
             {"nearer", {{0x8B00, DepthTest}, {0x8B08, depthFunction(1)}}, 0xC86432},
             {"not farther", {{0x8B00, DepthTest}, {0x8B08, depthFunction(4)}}, Before},
             {"not equal", {{0x8B00, DepthTest}, {0x8B08, depthFunction(2)}}, Before},
-            {"fog", {{0x8B00, 8}, {0x8B3C, 0x0400FF00}, {0x8AB0, 0x7210}}, 0x80FF80},
+            {"fog", {{0x8B00, 8}, {0x8B04, 0x02592140}, {0x8B3C, 0x0400FF00}, {0x8AB0, 0x7210}}, 0x80FF80},
         };
         for (const Case& row : cases) {
             color.Fill(Before);
@@ -459,11 +459,12 @@ TEST_F(CardTest, TransformsLightsAndClips) {
         EXPECT_EQ(color.Count(0), 64 * 64);
 
         // Culling of what runs clockwise, then the reverse.
-        draw(TransformState().Set(0x8B00, 0x800), WholeWindow, 1, 0xFFFFFFFF);
+        const auto culling = [&] { return TransformState().Set(0x8B00, 0x800).Set(0x9404, 0); };
+        draw(culling(), WholeWindow, 1, 0xFFFFFFFF);
         EXPECT_EQ(color.Count(0xFFFFFF), 64 * 64);
-        draw(TransformState().Set(0x8B00, 0x800), Backwards, 1, 0xFFFFFFFF);
+        draw(culling(), Backwards, 1, 0xFFFFFFFF);
         EXPECT_EQ(color.Count(0), 64 * 64);
-        draw(TransformState().Set(0x8B00, 0x800).Set(0x8AE8, 0xC0002008), Backwards, 1, 0xFFFFFFFF);
+        draw(culling().Set(0x8AE8, 0xC0002008), Backwards, 1, 0xFFFFFFFF);
         EXPECT_EQ(color.Count(0xFFFFFF), 64 * 64);
 
         // One directional light along z, white, on a half grey material.
