@@ -74,6 +74,37 @@ TEST(DriverVertices, HaveThePlaceAndWhatTheStateNeeds) {
     EXPECT_EQ(words[5], 0x7F000000u);
 }
 
+// The card's engine doesn't know all the bits of these words.
+TEST(PrimitiveSetup, TellsTheChipWhatItGets) {
+    constexpr struct {
+        Chip chip;
+        uint32_t points, lines, triangles;
+    } rows[] = {
+        {TransformingChips[0], 0x11B060A0, 0x41B060A4, 0x41B06088},
+        {TransformingChips[2], 0x11B02020, 0x41B02024, 0x41B02008},
+        {NoTransform, 0x10000020, 0x40000A24, 0x41B04088},
+        {OtherChips[1], 0x10000420, 0x40000424, 0x41B00408},
+    };
+    for (const auto& row : rows) {
+        UseChip(row.chip);
+        {
+            const TestWindow window;
+            for (const auto& [mode, word] :
+                 {std::pair(GL_POINTS, row.points), {GL_LINES, row.lines}, {GL_TRIANGLES, row.triangles}}) {
+                DrawnVertices([mode = mode] {
+                    glBegin(mode);
+                    for (int i = 0; i < 6; ++i) {
+                        glVertex2f(float(i % 2) / 2, float(i % 3) / 3);
+                    }
+                    glEnd();
+                });
+                EXPECT_EQ(Sim::Register(0x8AE8), word) << row.chip.name << " " << mode;
+            }
+        }
+        Sim::UnloadDriver();
+    }
+}
+
 // By chips that transform, by the driver for a chip, and by the processor, which alone draws to both buffers at once.
 const struct Road {
     const char* name;
