@@ -207,6 +207,21 @@ TEST_P(Shapes, PointsAndLinesHaveTheirWidth) {
     EXPECT_EQ(line.At(30, 48) & line.At(30, 51), 0xFFFFFFu);
 }
 
+TEST_P(Shapes, SmoothPointsAreRound) {
+    TestWindow window({.client = {0, 0, 100, 100}});
+    glPointSize(10);
+    glEnable(GL_POINT_SMOOTH);
+    glBlendFunc(GL_SRC_ALPHA, GL_ONE_MINUS_SRC_ALPHA);
+    glEnable(GL_BLEND);
+    const Picture disc = DrawAnew([] {
+        glBegin(GL_POINTS);
+        glVertex2f(0, 0);
+        glEnd();
+    });
+    EXPECT_EQ(disc.At(50, 50), 0xFFFFFFu);
+    EXPECT_EQ(disc.At(45, 45) | disc.At(54, 54), 0u);
+}
+
 TEST_P(Shapes, OutlinesOfLongPolygonsHaveNoDiagonals) {
     TestWindow window({.client = {0, 0, 200, 200}});
     glPolygonMode(GL_FRONT_AND_BACK, GL_LINE);
