@@ -269,7 +269,7 @@ TEST_P(Shapes, TakeWhiteTexelsWhole) {
     glEnable(GL_TEXTURE_2D);
     glDisable(GL_DITHER);
     glColor3f(0, 0, 0);
-    for (const auto [environment, mode] : {std::pair(GL_REPLACE, GL_TRIANGLES),
+    for (const auto& [environment, mode] : {std::pair(GL_REPLACE, GL_TRIANGLES),
                                            {GL_REPLACE, GL_LINES},
                                            {GL_REPLACE, GL_POINTS},
                                            {GL_BLEND, GL_TRIANGLES}}) {
