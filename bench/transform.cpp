@@ -1,5 +1,5 @@
-// What a vertex of a triangle strip costs where the driver transforms it: by itself, and with light and a texture; beside
-// a loop that copies the words that the chip gets for it.
+// What a vertex of a triangle strip costs where the driver transforms it: by itself, and with light and a texture;
+// beside a loop that copies the words that the chip gets for it.
 #include <GL/gl.h>
 
 #include <vector>

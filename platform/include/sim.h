@@ -110,8 +110,8 @@ void SetScreen(int width, int height, ScreenFormat format = ScreenFormat::Xrgb88
 void ChangeScreenMode(int width, int height, ScreenFormat format);
 // A screen pixel as 0x00RRGGBB, whatever the format (5 and 6 bits widened by repeating the high ones).
 uint32_t ScreenPixel(int x, int y);
-// Writes the screen, or a part of it, as a PNG file. A process with SIM_PICTURE in its environment does so with the part
-// where its windows lie before each of its top windows leaves the screen, or else at its end.
+// Writes the screen, or a part of it, as a PNG file. A process with SIM_PICTURE in its environment does so with the
+// part where its windows lie before each of its top windows leaves the screen, or else at its end.
 bool SaveScreen(const std::string& path, RECT part = {});
 
 // Sends a message as the system does: to the window's hook, then its procedure, on the window's thread.

@@ -134,13 +134,11 @@ enum Enable1Bit : uint32_t {
     ENABLE1_ROUND_POINTS = 0x80000,
     ENABLE1_POLYGON_OFFSET = 0x100000,
     ENABLE1_VERTEX_FOG = 0x2000000,
-    ENABLE1_MASK_UNIT =
-        0x10000000,  // the alpha of the first texture unit decides over the fragment; then each next one
+    // The alpha of the first texture unit decides over the fragment; then each next one.
+    ENABLE1_MASK_UNIT = 0x10000000,
     ENABLE1_MASK_UNITS = 0xF0000000,
 };
 enum PrimSetupBit : uint32_t {
-    SETUP_STRIP = 0x1,
-    SETUP_FAN = 0x2,
     SETUP_LINES = 0x4,
     SETUP_TRIANGLES = 0x8,
     SETUP_OBJECT_SPACE = 0x2000,  // the chip transforms

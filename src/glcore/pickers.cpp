@@ -195,10 +195,6 @@ void PickTextureProcs(GLContext* context) {
     RasterProcs& raster = context->raster.procs;
     for (int unit = 0; unit < context->textures.activeCount; ++unit) {
         TextureObject* object = context->textures.current[unit];
-        raster.unitSample[unit] = nullptr;
-        if (!object) {
-            continue;
-        }
         const TextureParams& params = object->params;
         const bool nearestLevel =
             params.minFilter == GL_NEAREST_MIPMAP_NEAREST || params.minFilter == GL_NEAREST_MIPMAP_LINEAR;

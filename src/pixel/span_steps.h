@@ -29,13 +29,12 @@ int PackedComponents(GLenum type);
 
 #define SPAN_MODIFIER(Name) void Name(GLContext*, PixelSpanInfo*, const void* in, void* out);
 SPAN_MODIFIER(CopySpanBytes)
-SPAN_MODIFIER(ClampSourceSpanUnit)   // the source's components, to 0 and 1
-SPAN_MODIFIER(ClampSpanUnit)         // the destination's
-SPAN_MODIFIER(ClampSpanNonNegative)  // the destination's, to 0 and more
-SPAN_MODIFIER(
-    PostColorMatrixScaleBias)     // R, G, B, A, as the next ones; its results may lie outside the range of colours
-SPAN_MODIFIER(ClampSpanRgba)      // to the range in which colours travel
-SPAN_MODIFIER(NormalizeSpanRgba)  // from the buffer's units to 0 and 1
+SPAN_MODIFIER(ClampSourceSpanUnit)       // the source's components, to 0 and 1
+SPAN_MODIFIER(ClampSpanUnit)             // the destination's
+SPAN_MODIFIER(ClampSpanNonNegative)      // the destination's, to 0 and more
+SPAN_MODIFIER(PostColorMatrixScaleBias)  // R, G, B, A, as the next ones; results may lie outside their range
+SPAN_MODIFIER(ClampSpanRgba)             // to the range in which colours travel
+SPAN_MODIFIER(NormalizeSpanRgba)         // from the buffer's units to 0 and 1
 #undef SPAN_MODIFIER
 
 // Converts rows of bytes and shorts to an image's layout without floats; null where there is no such converter.

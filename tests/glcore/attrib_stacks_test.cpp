@@ -2,8 +2,8 @@
 #include <functional>
 #include <set>
 
-#include "support/snapshot.h"
 #include "support/chips.h"
+#include "support/snapshot.h"
 
 namespace {
 

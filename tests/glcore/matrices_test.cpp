@@ -4,8 +4,8 @@
 #include <functional>
 #include <random>
 
-#include "support/snapshot.h"
 #include "support/chips.h"
+#include "support/snapshot.h"
 
 namespace {
 

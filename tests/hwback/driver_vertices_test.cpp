@@ -270,9 +270,9 @@ TEST_P(Shapes, TakeWhiteTexelsWhole) {
     glDisable(GL_DITHER);
     glColor3f(0, 0, 0);
     for (const auto& [environment, mode] : {std::pair(GL_REPLACE, GL_TRIANGLES),
-                                           {GL_REPLACE, GL_LINES},
-                                           {GL_REPLACE, GL_POINTS},
-                                           {GL_BLEND, GL_TRIANGLES}}) {
+                                            {GL_REPLACE, GL_LINES},
+                                            {GL_REPLACE, GL_POINTS},
+                                            {GL_BLEND, GL_TRIANGLES}}) {
         glTexEnvi(GL_TEXTURE_ENV, GL_TEXTURE_ENV_MODE, environment);
         const Picture picture = DrawAnew([mode = mode] {
             glBegin(mode);

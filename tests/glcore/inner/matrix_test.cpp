@@ -111,13 +111,10 @@ TEST(MatrixArithmetic, KnowsAnIdentityByItsBits) {
 }
 
 TEST(MatrixArithmetic, Normalizes) {
-    const float vectors[][6] = {{3, 4, 0, 0.6f, 0.8f, 0},
-                                {0, 0, 0, 0, 0, 0},
-                                {0, 0, 1, 0, 0, 1},
-                                {1e-10f, 0, 0, 1, 0, 0},
-                                {0, -1e15f, 0, 0, -1, 0},
-                                {1e-25f, 0, 0, 1, 0, 0},  // the squares are no floats any more
-                                {0, -1e25f, 0, 0, -1, 0}};
+    const float vectors[][6] = {
+        {3, 4, 0, 0.6f, 0.8f, 0}, {0, 0, 0, 0, 0, 0},      {0, 0, 1, 0, 0, 1}, {1e-10f, 0, 0, 1, 0, 0},
+        {0, -1e15f, 0, 0, -1, 0}, {1e-25f, 0, 0, 1, 0, 0},  // the squares are no floats any more
+        {0, -1e25f, 0, 0, -1, 0}};
     for (const float* v : vectors) {
         float out[3];
         NormalizeVector3(out, v);

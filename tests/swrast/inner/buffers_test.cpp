@@ -39,14 +39,20 @@ struct Format {
 };
 constexpr Format Formats[] = {{16, 8, false}, {24, 8, false}, {24, 8, true}, {32, 0, false}};
 
+struct DepthContext : SoftwareContext {
+    explicit DepthContext(const Format& format)
+        : SoftwareContext({.depthBits = format.depthBits, .stencilBits = format.stencilBits}) {
+        if (format.stencilUsed) {
+            gl.Enable(GL_STENCIL_TEST);
+            gl.Disable(GL_STENCIL_TEST);
+        }
+        gl.Enable(GL_DEPTH_TEST);
+    }
+};
+
 TEST(SoftwareBuffers, TestDepth) {
     for (const Format& format : Formats) {
-        SoftwareContext test({.depthBits = format.depthBits, .stencilBits = format.stencilBits});
-        if (format.stencilUsed) {
-            test.gl.Enable(GL_STENCIL_TEST);
-            test.gl.Disable(GL_STENCIL_TEST);
-        }
-        test.gl.Enable(GL_DEPTH_TEST);
+        DepthContext test(format);
         test.gl.DepthMask(GL_FALSE);
         test.gl.DepthMask(GL_TRUE);
         for (const double stored : {0.5, 1.0}) {
@@ -80,12 +86,7 @@ TEST(SoftwareBuffers, TestDepth) {
 
 TEST(SoftwareBuffers, HoldTheDepthsOfASlopeAsThoseOfPoints) {
     for (const Format& format : Formats) {
-        SoftwareContext test({.depthBits = format.depthBits, .stencilBits = format.stencilBits});
-        if (format.stencilUsed) {
-            test.gl.Enable(GL_STENCIL_TEST);
-            test.gl.Disable(GL_STENCIL_TEST);
-        }
-        test.gl.Enable(GL_DEPTH_TEST);
+        DepthContext test(format);
         test.gl.DepthFunc(GL_ALWAYS);
         test.Triangle(test.At(0, 0, 0), test.At(64, 0, 1), test.At(0, 64, 0));
         for (int x = 0; x < 60; ++x) {
