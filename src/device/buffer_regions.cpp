@@ -121,8 +121,8 @@ struct RegionCopy {
     int regionX, regionY, bufferX, bufferY, width, height;
 };
 
-static Magnification RegionMagnification(const GLContext* context, uint32_t type) {
-    return type == RegionFront || type == RegionBack ? Magnification{1, 1} : SurfaceMagnification(context);
+static int RegionRows(const GLContext* context, uint32_t type) {
+    return type == RegionFront || type == RegionBack ? 1 : SurfaceRows(context);
 }
 
 // What a buffer has of its window, in the window's pixels.
@@ -156,10 +156,10 @@ static bool PlaceWithin(RegionCopy* copy, int64_t bufferX, int64_t bufferY, cons
 // From a place in the window, whose rows count from the bottom.
 static bool PlaceRegion(const GLContext* context, uint32_t type, RegionCopy* copy, int64_t x, int64_t y) {
     const DrawableBuffers& drawable = *context->buffers.drawable;
-    const Magnification by = RegionMagnification(context, type);
+    const int rows = RegionRows(context, type);
     const RECT part = BufferedPart(drawable, type);
-    return PlaceWithin(copy, x * by.x, (drawable.height - y) * by.y - copy->height,
-                       {part.left * by.x, part.top * by.y, part.right * by.x, part.bottom * by.y});
+    return PlaceWithin(copy, x, (drawable.height - y) * rows - copy->height,
+                       {part.left, part.top * rows, part.right, part.bottom * rows});
 }
 
 static void CopyRect2D(GLContext* context, const BufferRegion* region, const BufferRecord* buffer,
@@ -277,8 +277,7 @@ void APIENTRY glReadBufferRegion(GLuint name, GLint x, GLint y, GLsizei width, G
     }
     region->bytesPerPixel = buffer->bytesPerPixel;  // which the display mode may have changed
     context->procs.finishEngine(context);
-    const Magnification by = RegionMagnification(context, region->type);
-    RegionCopy copy = {.width = width * by.x, .height = height * by.y};
+    RegionCopy copy = {.width = width, .height = height * RegionRows(context, region->type)};
     AllocRegionStorage(region, copy.width, copy.height, buffer->surface && ChipDraws(context));
     if (region->pixels && PlaceRegion(context, region->type, &copy, x, y)) {
         CopyRegion(context, region, buffer, copy, false);
@@ -299,13 +298,13 @@ void APIENTRY glDrawBufferRegion(GLuint name, GLint x, GLint y, GLsizei width, G
     if (!buffer || buffer->bytesPerPixel != region->bytesPerPixel) {
         return;
     }
-    const Magnification by = RegionMagnification(context, region->type);
+    const int rows = RegionRows(context, region->type);
     const bool lost = region->surface && region->surface->IsLost() != DD_OK;
-    if (lost || width > region->width / by.x - x || height > region->height / by.y - y) {
+    if (lost || width > region->width - x || height > region->height / rows - y) {
         return;
     }
-    RegionCopy copy = {.regionX = x * by.x, .width = width * by.x, .height = height * by.y};
-    copy.regionY = region->height - y * by.y - copy.height;
+    RegionCopy copy = {.regionX = x, .width = width, .height = height * rows};
+    copy.regionY = region->height - y * rows - copy.height;
     if (!PlaceRegion(context, region->type, &copy, xDest, yDest)) {
         return;
     }

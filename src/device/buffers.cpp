@@ -151,7 +151,7 @@ void LockBuffers(GLContext* context, uint32_t mask) {
     }
     FollowFrontBuffer(context);
     PlaceDepth(buffers.drawable, DepthOffset(context),
-               buffers.drawable->depth.surface ? ImageMagnification(context).y : 1);
+               buffers.drawable->depth.surface ? ImageRows(context) : 1);
 }
 
 void UnlockBuffers(GLContext* context, uint32_t mask) {

@@ -31,16 +31,13 @@ static ClearRect Intersect(const ClearRect& a, const RECT& b) {
             std::min(a.y1, int(b.bottom))};
 }
 
-Magnification SurfaceMagnification(const GLContext* context) {
-    const uint32_t mode = context->buffers.drawable->fsaaMode;
-    if (!context->buffers.drawable->supersampled.surface || mode == 4 || mode == 19) {
-        return {1, 1};
-    }
-    return {mode == 0 ? 1 : 2, 2};
+int SurfaceRows(const GLContext* context) {
+    const DrawableBuffers& drawable = *context->buffers.drawable;
+    return drawable.supersampled.surface && drawable.twiceRows ? 2 : 1;
 }
 
-static ClearRect Magnify(const ClearRect& rect, Magnification by) {
-    return {rect.x0 * by.x, rect.y0 * by.y, rect.x1 * by.x, rect.y1 * by.y};
+static ClearRect WithRows(const ClearRect& rect, int rows) {
+    return {rect.x0, rect.y0 * rows, rect.x1, rect.y1 * rows};
 }
 
 // ---- Solid fills ---------------------------------------------------------------------------------------------------
@@ -206,20 +203,16 @@ static void WriteClearStencilState(GLContext* context) {
     WriteRegister(context, REG_STENCIL_1, replaceAll);
 }
 
-// Where the triangles go, and what lets them through: the engine doubles some supersampled images itself.
-static ClearRect WriteClearClip(GLContext* context, const ClearRect& rect) {
-    const Magnification clip = ImageMagnification(context);
-    WriteRegister(context, REG_CLIP_Y, (uint32_t(rect.y0) << 13 | uint32_t(rect.y1)) * uint32_t(clip.y));
-    WriteRegister(context, REG_CLIP_X, (uint32_t(rect.x0) << 13 | uint32_t(rect.x1)) * uint32_t(clip.x));
-    const ClearRect drawn = Magnify(rect, VertexMagnification(context));
+static void WriteClearClip(GLContext* context, const ClearRect& rect) {
+    WriteRegister(context, REG_CLIP_Y, uint32_t(rect.y0) << 13 | uint32_t(rect.y1));
+    WriteRegister(context, REG_CLIP_X, uint32_t(rect.x0) << 13 | uint32_t(rect.x1));
     if (ChipFamily == 2048) {
-        const int edges[] = {drawn.y0, drawn.y1, drawn.x0, drawn.x1};
+        const int edges[] = {rect.y0, rect.y1, rect.x0, rect.x1};
         for (uint32_t i = 0; i < 4; ++i) {
             WriteRegister(context, REG_CLIP_FLOAT + i * 4, FloatBits(float(edges[i])));
         }
         WriteRegister(context, REG_VTX_HIGHSLOT, 0);
     }
-    return drawn;
 }
 
 constexpr uint32_t ClearVertexWords = 4;
@@ -306,10 +299,11 @@ static void BuildHwClearPacket(GLContext* context, const HwClear& clear) {
     if (packed) {
         WriteClearStencilState(context);
     }
-    ClearRect rect = clear.rect;
+    ClearRect rect = WithRows(clear.rect, ImageRows(context));
     rect.x0 += xOffset;
     rect.x1 += xOffset;
-    WriteClearQuad(context, WriteClearClip(context, rect), clear.depth, clear.color);
+    WriteClearClip(context, rect);
+    WriteClearQuad(context, rect, clear.depth, clear.color);
     context->hw.dirty |= REG_DIRTY_ENABLE0 | REG_DIRTY_ENABLE1 | REG_DIRTY_DEPTH | REG_DIRTY_COLORBUF |
                          REG_DIRTY_STENCIL | REG_DIRTY_CLIP | REG_DIRTY_BUFCTL;
 }
@@ -392,8 +386,8 @@ void HwClearBack(SwColorBuffer* buffer) {
     } else if (Config.disable2D || context->validation.rasterModes & RMF_WRITE_MASK) {
         ClearByEngine3D(buffer, surface, rect);
     } else {
-        const Magnification by = supersampled ? SurfaceMagnification(context) : Magnification{1, 1};
-        HwFillRect2D(context, surface, Magnify(rect, by), SwPackClearColor(buffer));
+        HwFillRect2D(context, surface, WithRows(rect, supersampled ? SurfaceRows(context) : 1),
+                     SwPackClearColor(buffer));
     }
     FinishClear(context);
 }
@@ -462,7 +456,7 @@ static bool IsWhole(const GLContext* context, const ClearRect& rect) {
 // Where depth lies of what is drawn to now. A clear of everything also reaches what only a supersampled image has.
 static ClearRect DepthRect(const GLContext* context, const ClearRect& window) {
     const bool larger = context->device.fsaaOn || IsWhole(context, window);
-    return larger ? Magnify(window, SurfaceMagnification(context)) : window;
+    return larger ? WithRows(window, SurfaceRows(context)) : window;
 }
 
 void HwClearDepth(SwDepthBuffer* buffer) {

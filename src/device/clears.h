@@ -9,8 +9,8 @@ struct ClearRect {
     bool IsEmpty() const { return x0 >= x1 || y0 >= y1; }
 };
 
-// Of the surface that a fill of the window's buffers goes to.
-Magnification SurfaceMagnification(const GLContext* context);
+// Rows of the surface that a fill of the window's buffers goes to, for each of the window's.
+int SurfaceRows(const GLContext* context);
 
 // Clear procedures of the buffer objects of a window's context.
 void HwClearFront(SwColorBuffer* buffer);

@@ -183,14 +183,8 @@ inline bool HasStereoPair(const Visual& visual) {
 
 // ---- Supersampling -------------------------------------------------------------------------------------------------
 
-// How many pixels of a supersampled image lie in one of the window's.
-struct Magnification {
-    int x, y;
-};
-// Of the image that the engine draws into.
-Magnification ImageMagnification(const GLContext* context);
-// What the driver makes of it when it places vertices; in some modes the engine does the rest.
-Magnification VertexMagnification(const GLContext* context);
+// Rows of the image that the engine draws into for each of the window's.
+int ImageRows(const GLContext* context);
 // Reduces it for pixel operations, which go on in the back buffer; the larger image stays good while they only read.
 void FsaaResolveForReading(GLContext* context);
 void FsaaResolveForPixels(GLContext* context);

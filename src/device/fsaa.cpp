@@ -29,27 +29,17 @@ void Write2DCommand(GLContext* context, const Blit2DCommand& command) {
 }
 
 // ---- Surfaces ------------------------------------------------------------------------------------------------------
-// By mode: 0 twice as high; 1 and 17 twice as wide and high; 4 as large; 19 two images, one below the other.
+// With four samples the image has twice the window's rows; with two it is as large, and smoothed when it is reduced.
 
 constexpr int MaxBlitPitch = 8192;  // of a surface that the engine shrinks at once
 
 void ChooseAntialiasing(DrawableBuffers* buffers) {
     buffers->fsaa = buffers->visual.sampleBuffers;
-    buffers->fsaaMode = buffers->visual.samples == 2 ? 4 : 0;
+    buffers->twiceRows = buffers->visual.samples == 4;
 }
 
-static bool IsDoubled(uint32_t mode) {
-    return mode == 1 || mode == 17;
-}
-
-Magnification ImageMagnification(const GLContext* context) {
-    const uint32_t mode = context->buffers.drawable->fsaaMode;
-    return {context->device.fsaaOn && mode != 0 && mode != 4 ? 2 : 1, context->device.fsaaOn && mode != 4 ? 2 : 1};
-}
-
-Magnification VertexMagnification(const GLContext* context) {
-    const uint32_t mode = context->buffers.drawable->fsaaMode;
-    return mode <= 1 ? ImageMagnification(context) : Magnification{1, 1};
+int ImageRows(const GLContext* context) {
+    return context->device.fsaaOn && context->buffers.drawable->twiceRows ? 2 : 1;
 }
 
 void DestroyFsaaSurfaces(DrawableBuffers* buffers) {
@@ -60,21 +50,15 @@ void DestroyFsaaSurfaces(DrawableBuffers* buffers) {
 static bool CreateFsaaSurfaces(DrawableBuffers* buffers) {
     BufferRecord &large = buffers->supersampled, &scratch = buffers->supersampleScratch;
     const BufferRecord& back = buffers->back;
-    const uint32_t mode = buffers->fsaaMode;
-    const int magnification = IsDoubled(mode) ? 2 : 1;
-    large.width = back.width * magnification;
-    large.height = back.height * (mode == 4 ? 1 : 2);
-    scratch.width = (back.width + 1) / 2 * magnification;
+    large.width = back.width;
+    large.height = back.height * (buffers->twiceRows ? 2 : 1);
+    scratch.width = (back.width + 1) / 2;
     scratch.height = large.height;
     const bool canAverage = back.bytesPerPixel != 3;
     if (!back.surface || !canAverage || !VynCreateDDrawSurface(buffers, &large)) {
         return false;
     }
-    if (mode == 19) {
-        large.secondAddress = large.address + large.pitchBytes * back.height;
-    }
-    const bool shrinks = mode != 4 && mode != 19;
-    return !shrinks || large.pitchBytes < MaxBlitPitch || VynCreateDDrawSurface(buffers, &scratch);
+    return !buffers->twiceRows || large.pitchBytes < MaxBlitPitch || VynCreateDDrawSurface(buffers, &scratch);
 }
 
 static BufferUpdate UpdateFsaaBuffer(BufferRecord*, DrawableBuffers* buffers) {
@@ -101,7 +85,7 @@ struct FsaaBlits {
     int bytesPerPixel;
     BlitSurface back, large, scratch;
     int width, height;
-    uint32_t mode;
+    bool twiceRows;
 
     uint32_t EvenPixelSize() const { return uint32_t(bytesPerPixel & ~1) << 15; }
     void Write(BlitSurface source, BlitSurface dest, int w, int h, uint32_t control) const {
@@ -116,17 +100,10 @@ struct FsaaBlits {
         Write2DCommand(context, command);
     }
     void Shrink1024(BlitSurface source, BlitSurface dest, int w) const {
-        Write(source, dest, w, height, uint32_t(bytesPerPixel) << 15 | 0xEE00 | (IsDoubled(mode) ? 0x80008 : 8));
+        Write(source, dest, w, height, uint32_t(bytesPerPixel) << 15 | 0xEE08);
     }
     void Shrink2048(BlitSurface source, BlitSurface dest, int w) const {
-        Write(source, dest, w, height, EvenPixelSize() | (IsDoubled(mode) ? 0x48 : 0x88));
-    }
-    void Blend(BlitSurface source, BlitSurface dest) const {
-        Blit2DCommand command = BuildBlit(source, dest, width, height, 0x7F);
-        command.header = BlitHeader | 2;
-        command.count = PacketCount | 9;
-        command.last[0] = EvenPixelSize() | 7;
-        Write2DCommand(context, command);
+        Write(source, dest, w, height, EvenPixelSize() | 0x88);
     }
 };
 
@@ -135,27 +112,20 @@ static FsaaBlits DescribeBlits(GLContext* context) {
     auto surface = [context](const BufferRecord& record) {
         return BlitSurface{VideoMemoryOffset(context, record.address), uint32_t(record.pitchBytes)};
     };
-    FsaaBlits blits = {
-        context, buffers.back.bytesPerPixel, surface(buffers.back), surface(buffers.supersampled),
-        {},      buffers.back.width,         buffers.back.height,   buffers.fsaaMode,
-    };
-    if (blits.mode == 19) {
-        blits.scratch = {VideoMemoryOffset(context, buffers.supersampled.secondAddress), blits.large.pitch};
-    } else if (buffers.supersampleScratch.surface) {
-        blits.scratch = surface(buffers.supersampleScratch);
-    }
-    return blits;
+    const BlitSurface scratch = buffers.supersampleScratch.surface ? surface(buffers.supersampleScratch) : BlitSurface{};
+    return {context, buffers.back.bytesPerPixel, surface(buffers.back), surface(buffers.supersampled),
+            scratch, buffers.back.width,         buffers.back.height,   buffers.twiceRows};
 }
 
 // A surface too wide for one blit goes through the scratch surface in two halves.
 static void ReduceInHalves(const FsaaBlits& b) {
-    const int middle = b.width / 2, magnification = IsDoubled(b.mode) ? 2 : 1;
+    const int middle = b.width / 2;
     for (const auto& [first, end] : {std::pair{0, middle}, {middle, b.width}}) {
         const auto offset = uint32_t(first * b.bytesPerPixel);
         const int width = end - first;
-        const BlitSurface source = {b.large.offset + offset * uint32_t(magnification), b.large.pitch};
+        const BlitSurface source = {b.large.offset + offset, b.large.pitch};
         const BlitSurface dest = {b.back.offset + offset, b.back.pitch};
-        b.Copy(source, b.scratch, width * magnification, 2 * b.height);
+        b.Copy(source, b.scratch, width, 2 * b.height);
         if (ChipFamily == 2048) {
             b.Shrink2048(b.scratch, b.scratch, width);
             b.Copy(b.scratch, dest, width, b.height);
@@ -166,39 +136,25 @@ static void ReduceInHalves(const FsaaBlits& b) {
 }
 
 static void Reduce(const FsaaBlits& b) {
-    switch (b.mode) {
-        case 4:
-            b.Copy(b.large, b.back, b.width, b.height);
-            b.Filter(b.back);
-            break;
-        case 19:
-            b.Blend(b.scratch, b.large);
-            b.Copy(b.large, b.back, b.width, b.height);
-            break;
-        default:
-            if (b.scratch.pitch) {
-                ReduceInHalves(b);
-            } else if (ChipFamily == 2048) {
-                b.Shrink2048(b.large, b.back, b.width);
-            } else {
-                b.Shrink1024(b.large, b.back, b.width);
-            }
+    if (!b.twiceRows) {
+        b.Copy(b.large, b.back, b.width, b.height);
+        b.Filter(b.back);
+    } else if (b.scratch.pitch) {
+        ReduceInHalves(b);
+    } else if (ChipFamily == 2048) {
+        b.Shrink2048(b.large, b.back, b.width);
+    } else {
+        b.Shrink1024(b.large, b.back, b.width);
     }
 }
 
 static void Expand(const FsaaBlits& b) {
-    const BlitSurface doubled = {b.large.offset, 2 * b.large.pitch};
-    switch (b.mode) {
-        case 4: b.Copy(b.back, b.large, b.width, b.height); break;
-        case 19:
-            b.Copy(b.back, b.large, b.width, b.height);
-            b.Copy(b.back, b.scratch, b.width, b.height - 1);
-            break;
-        case 0:  // every row fills two
-            b.Copy(b.back, doubled, b.width, b.height);
-            b.Copy(b.back, {doubled.offset + b.large.pitch, doubled.pitch}, b.width, b.height - 1);
-            break;
+    if (!b.twiceRows) {
+        return b.Copy(b.back, b.large, b.width, b.height);
     }
+    const uint32_t pitch = b.large.pitch;
+    b.Copy(b.back, {b.large.offset, 2 * pitch}, b.width, b.height);
+    b.Copy(b.back, {b.large.offset + pitch, 2 * pitch}, b.width, b.height - 1);
 }
 
 // The processor drew depths in the first row of each pixel alone.

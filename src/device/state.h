@@ -51,7 +51,7 @@ struct BufferRecord {
     int32_t width, height;
     int32_t bits;
     uint8_t* address;        // of pixel (0, 0) while locked; of the client origin for a window's front buffer
-    uint8_t* secondAddress;  // the right eye's image, or the second image of a supersampled buffer
+    uint8_t* secondAddress;  // the right eye's image
     int32_t bytesPerPixel;
     int32_t pitchBytes;
     IDirectDrawSurface7* surface;  // null when the buffer lies in system memory
@@ -73,8 +73,8 @@ struct DrawableBuffers {
     uint32_t mask;          // the buffers that the last validation made in their usual storage
     BufferRecord front, back, accum, supersampled, supersampleScratch, depth, stereoDepth, coarseZ, stereoCoarseZ,
         stencil;
-    bool fsaa;  // contexts draw into the supersampled buffer, which has this form:
-    uint32_t fsaaMode;
+    bool fsaa;       // contexts draw into the supersampled buffer,
+    bool twiceRows;  // which has two rows for each of the window's, else it is as large
     bool imageInBackBuffer;  // too, reduced
     bool backBufferDrawn;    // over that image: expand it before the engine draws again
     uint32_t coarseZMode;    // the form of the coarse depth buffers, as Chosen.coarseZMode

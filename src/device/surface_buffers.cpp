@@ -179,10 +179,8 @@ static SIZE DepthSurfaceSize(const DrawableBuffers* buffers) {
         width = (width + 7) & ~7;
         height = (height + 3) & ~3;
     }
-    if (buffers->fsaa && buffers->visual.doubleBuffer) {
-        const uint32_t mode = buffers->fsaaMode;
-        width *= mode == 1 || mode == 17 ? 2 : 1;
-        height *= mode == 0 || mode == 1 || mode == 17 ? 2 : 1;
+    if (buffers->fsaa && buffers->twiceRows && buffers->visual.doubleBuffer) {
+        height *= 2;
     }
     return {width + (IsQM6OrQN3() && !ExclusiveFlipMode ? 8 : 0), height};
 }
@@ -329,7 +327,7 @@ static CoarseZSize ComputeCoarseZSize(int width, int height, uint32_t mode) {
 }
 
 static bool VynCreateDDrawCoarseZSurface(DrawableBuffers* buffers, BufferRecord* record) {
-    const BufferRecord& source = buffers->fsaa && buffers->fsaaMode == 17 ? buffers->back : buffers->depth;
+    const BufferRecord& source = buffers->depth;
     if (buffers->fsaa && ChipFamily == 2048 && source.height >= 2048) {
         return false;
     }

@@ -176,8 +176,8 @@ MatrixStackEntry* ModelViewWithInverse(GLContext* context);
 // ---- Window transform ----------------------------------------------------------------------------------------------
 
 void ApplyViewport(GLContext* context);
-// From where a vertex was placed to the window's own pixels: it may have been in a supersampled image.
-void ToOwnPixels(const GLContext* context, float place[2]);
+// From where a vertex was placed to the window's own rows: it may have been in a supersampled image.
+float ToOwnRow(const GLContext* context, float y);
 void SetDepthRange(GLContext* context, double zNear, double zFar);
 void ReapplyDepthRange(GLContext* context);
 void ComputeClipBox(GLContext* context);

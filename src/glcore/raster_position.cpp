@@ -24,7 +24,7 @@ static bool ProjectRasterVertex(GLContext* context, int size, const Vertex& form
     const uint32_t outcodes = context->geometry.procs.project[size - 2](context, &vertex);
     context->state.rasterValid = !(outcodes & VertexClipMask);
     if (context->state.rasterValid) {
-        ToOwnPixels(context, vertex.window);
+        vertex.window[1] = ToOwnRow(context, vertex.window[1]);
     } else {
         vertex = former;
     }

@@ -12,10 +12,9 @@ static float TopEdge(const WindowTransform& window) {
     return float(window.drawableHeight) - window.epsilon;
 }
 
-// Vertices are placed among the pixels of a supersampled image; what feedback answers are the window's own.
-static Magnification PlaceMagnification(const GLContext* context) {
-    return context->device.fsaaOn && context->renderMode == GL_RENDER ? VertexMagnification(context)
-                                                                      : Magnification{1, 1};
+// Vertices are placed among the rows of a supersampled image; what feedback answers are the window's own.
+static int PlaceRows(const GLContext* context) {
+    return context->renderMode == GL_RENDER ? ImageRows(context) : 1;
 }
 
 void ApplyViewport(GLContext* context) {
@@ -32,23 +31,15 @@ void ApplyViewport(GLContext* context) {
         window.center[1] = viewport.y + window.originYF + halfHeight;
     }
     context->codegen.dirty |= CodeDirtyPlaces;
-
-    auto enlarge = [&window](int axis, float origin, int by) {
-        window.center[axis] = (window.center[axis] - origin) * float(by) + origin;
-        window.scale[axis] *= float(by);
-    };
-    if (const Magnification by = PlaceMagnification(context); by.x * by.y != 1) {
-        enlarge(0, window.originXF, by.x);
-        enlarge(1, window.originYF, by.y);
+    if (const int rows = PlaceRows(context); rows != 1) {
+        window.center[1] = (window.center[1] - window.originYF) * float(rows) + window.originYF;
+        window.scale[1] *= float(rows);
     }
 }
 
-void ToOwnPixels(const GLContext* context, float place[2]) {
-    const WindowTransform& window = context->window;
-    if (const Magnification by = PlaceMagnification(context); by.x * by.y != 1) {
-        place[0] = (place[0] - window.originXF) / float(by.x) + window.originXF;
-        place[1] = (place[1] - window.originYF) / float(by.y) + window.originYF;
-    }
+float ToOwnRow(const GLContext* context, float y) {
+    const int rows = PlaceRows(context);
+    return rows == 1 ? y : (y - context->window.originYF) / float(rows) + context->window.originYF;
 }
 
 void APIENTRY ExecViewport(GLint x, GLint y, GLsizei width, GLsizei height) {

@@ -124,21 +124,6 @@ void FollowFrontBuffer(GLContext* context) {
     }
 }
 
-// The supersampled image of a back buffer; some of it the engine does by itself.
-static const BufferRecord& ChooseBackBuffer(GLContext* context) {
-    const DrawableBuffers& drawable = *context->buffers.drawable;
-    uint32_t& control = context->hw.built[REG_BUFCTL];
-    control &= ~0x80400u;
-    if (!context->device.fsaaOn) {
-        return drawable.back;
-    }
-    control |= drawable.fsaaMode == 17 ? 0x88000u : drawable.fsaaMode == 19 ? 0x400u : 0u;
-    if (drawable.fsaaMode & 16) {
-        context->hw.built[REG_ENABLE1] &= ~(1u << 13);
-    }
-    return drawable.supersampled;
-}
-
 static void BuildCoarseZ(GLContext* context) {
     const BufferRecord &coarse = context->buffers.drawable->coarseZ, &second = context->buffers.drawable->stereoCoarseZ;
     RegisterImage& image = context->hw.built;
@@ -208,7 +193,7 @@ void PickDrawBufferProcsHw(GLContext* context) {
     const bool toFront = drawn & MaskFront && drawable->front.surface && drawable->front.address;
     BuildFrontTarget(context, toFront ? &drawable->front : nullptr);
     if (drawn & MaskBack) {
-        const BufferRecord& back = ChooseBackBuffer(context);
+        const BufferRecord& back = context->device.fsaaOn ? drawable->supersampled : drawable->back;
         if (back.surface) {
             BuildColorTarget(context, back);
         }

@@ -186,11 +186,8 @@ void ValidateHwLineStipple(GLContext* context) {
 void SetHwClipRect(GLContext* context, int x0, int y0, int x1, int y1) {
     HwState& hw = context->hw;
     if (context->device.fsaaOn) {
-        const Magnification by = ImageMagnification(context);
-        x0 *= by.x;
-        x1 *= by.x;
-        y0 *= by.y;
-        y1 *= by.y;
+        y0 *= ImageRows(context);
+        y1 *= ImageRows(context);
     } else if (Interleaved()) {
         y1 /= 2;
     }

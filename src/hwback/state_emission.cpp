@@ -178,7 +178,7 @@ void EmitFullHwState(GLContext* context) {
     if (hw.built[REG_ENABLE1] & ENABLE1_LINE_STIPPLE) {
         Send(context, REG_LINE_STIPPLE);
     }
-    if (UsesStereoShift(context)) {
+    if (context->device.stereoOn) {
         SendRange(context, REG_STEREO, 3);
     }
     SendFog(context);

@@ -4,14 +4,9 @@
 
 constexpr uint32_t SeeThroughFlags = StereoWireframe | StereoTranslucent;
 
-// Some antialiasing shifts its images by the same words.
-bool UsesStereoShift(const GLContext* context) {
-    return context->device.stereoOn || (context->device.fsaaOn && context->buffers.drawable->fsaaMode == 19);
-}
-
 // How far the images lie apart depends on the distance, which a parallel projection doesn't have.
 static void SetStereoShift(GLContext* context) {
-    if (!UsesStereoShift(context)) {
+    if (!context->device.stereoOn) {
         return;
     }
     const bool parallel = context->matrices.projection.top->matrix.m[11] == 0;

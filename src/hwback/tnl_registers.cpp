@@ -26,11 +26,10 @@ void EmitViewportRegs(GLContext* context) {
     float scale[3] = {float(viewport.width), -float(viewport.height), float(viewport.zFar - viewport.zNear)};
     float offset[3] = {float(viewport.x), float(window.drawableHeight) - window.epsilon - float(viewport.y),
                        float(viewport.zNear)};
-    const Magnification by = VertexMagnification(context);
-    scale[0] *= float(by.x);
-    scale[1] *= float(by.y);
-    offset[0] = offset[0] * float(by.x) - 0.5f;  // the chip counts from the middle of the first pixel
-    offset[1] = offset[1] * float(by.y) - 0.5f;
+    const auto rows = float(ImageRows(context));
+    scale[1] *= rows;
+    offset[0] -= 0.5f;  // the chip counts from the middle of the first pixel
+    offset[1] = offset[1] * rows - 0.5f;
     if (Config.viewportDiv) {
         for (int i = 0; i < 2; ++i) {
             scale[i] /= float(Config.viewportDiv);
@@ -294,7 +293,7 @@ void ValidateHwLighting(GLContext* context) {
     const bool colorSum = context->state.enable.bits & EnableColorSum;
     const bool separateSpecular = model.colorControl != GL_SINGLE_COLOR;
     uint32_t &transform = image[REG_TNL_CTL0], &control = image[REG_LIGHT_CTL0];
-    transform = ChipFamily < 2048 || (context->device.fsaaOn && context->buffers.drawable->fsaaMode & 16) ? 0x20 : 0;
+    transform = ChipFamily < 2048 ? 0x20 : 0;
     SetSecondaryColor(context, LightingOn(context) ? separateSpecular : colorSum);
     SetBits(control, LIGHT_CTL0_TWO_VERTEX_COLORS, byChip && colorSum && !LightingOn(context));
     if (byChip && LightingOn(context)) {

@@ -34,8 +34,6 @@ int BuildTextureStages(GLContext* context);  // answers how many
 uint32_t StageRegister(int stage, int word);
 
 void ValidateHwStereoState(GLContext* context);
-// Whether the words that shift two images against each other count now.
-bool UsesStereoShift(const GLContext* context);
 void PickDrawBufferProcsHw(GLContext* context);
 void ValidateHwDepthState(GLContext* context);
 void ValidateHwBlendState(GLContext* context);

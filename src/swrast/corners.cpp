@@ -6,12 +6,10 @@
 
 // ---- Places --------------------------------------------------------------------------------------------------------
 
-// Undoes the enlargement for a supersampled image, which the processor doesn't draw into, and keeps to the viewport:
-// rounding in the clipper may have led a vertex astray. A NaN stays one.
-static float PlaceInViewport(const WindowTransform& window, int axis, float origin, int magnification, float value) {
+// Rounding in the clipper may have led a vertex astray. A NaN stays one.
+static float KeepToViewport(const WindowTransform& window, int axis, float value) {
     const float reach = std::fabs(window.scale[axis]);
-    value = std::min(std::max(value, window.center[axis] - reach), window.center[axis] + reach);
-    return magnification == 1 ? value : (value - origin) / float(magnification) + origin;
+    return std::min(std::max(value, window.center[axis] - reach), window.center[axis] + reach);
 }
 
 static bool IsPlace(float value) {
@@ -24,9 +22,8 @@ bool PlaceCorner(const GLContext* context, const Vertex* vertex, Corner& corner)
         return false;
     }
     const WindowTransform& window = context->window;
-    const Magnification by = context->device.fsaaOn ? VertexMagnification(context) : Magnification{1, 1};
-    corner.x = PlaceInViewport(window, 0, window.originXF, by.x, place[0]);
-    corner.y = PlaceInViewport(window, 1, window.originYF, by.y, place[1]);
+    corner.x = KeepToViewport(window, 0, place[0]);
+    corner.y = ToOwnRow(context, KeepToViewport(window, 1, place[1]));  // the processor draws into no larger image
     corner.z = double(place[2]) * float(context->buffers.depth.zMax);
     return true;
 }
