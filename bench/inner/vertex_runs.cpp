@@ -78,7 +78,7 @@ static void Transform(benchmark::State& state, bool generated, size_t work) {
     const std::string beside = std::string("Portable") + Works[work].name;
     for (auto _ : Measure(state, generated ? beside.c_str() : "", Count)) {
         for (Vertex& vertex : vertices) {
-            vertex.flags = 2u << VertexSizeShift;
+            vertex.flags = 0;
         }
         place(context, vertices.data(), Count);
         finish(context, vertices.data(), Count, needs);

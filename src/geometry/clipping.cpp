@@ -53,9 +53,9 @@ static void CutEdge(Vertex* result, const Vertex* outside, const Vertex* inside,
     result->colors = &result->frontColor;
 }
 
-// There is nothing to finish it from, and it lies inside every plane.
+// It has all that the two have between which it lies, and is inside every plane.
 static uint32_t FlagsOfNew(const Vertex* like) {
-    return like->flags & ~(VertexOutcodes | 3u << VertexSizeShift);
+    return like->flags & ~uint32_t(VertexOutcodes);
 }
 
 static void PlaceNewVertex(const GLContext* context, Vertex* vertex) {

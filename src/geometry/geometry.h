@@ -35,19 +35,14 @@ void ValidateLighting(GLContext* context);
 
 // ---- Vertex procedures that validation chooses from ----------------------------------------------------------------
 
+// From clip coordinates to the window, when the vertex lies inside all planes; answers its outcodes.
 uint32_t ProjectVertex(GLContext*, Vertex*);
-uint32_t ProjectVertexNoDivide(GLContext*, Vertex*);  // for w = 1
-uint32_t ProjectVertex2UserClip(GLContext*, Vertex*);
-uint32_t ProjectVertex3UserClip(GLContext*, Vertex*);
-uint32_t ProjectVertex4UserClip(GLContext*, Vertex*);
-void FinishVertex2(GLContext*, Vertex*, uint32_t needs);
-void FinishVertex3(GLContext*, Vertex*, uint32_t needs);
-void FinishVertex4(GLContext*, Vertex*, uint32_t needs);
 
 // Computes what a vertex still lacks of some derived data.
+void ComputeMissing(GLContext*, Vertex*, uint32_t missing);
 inline void FinishVertex(GLContext* context, Vertex* vertex, uint32_t needs) {
-    if (needs & ~vertex->flags) {
-        context->geometry.procs.finish[vertex->flags >> VertexSizeShift & 3](context, vertex, needs);
+    if (const uint32_t missing = needs & ~vertex->flags) {
+        ComputeMissing(context, vertex, missing);
     }
 }
 

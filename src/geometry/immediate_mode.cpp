@@ -177,8 +177,8 @@ void FlushImmediateBatch(GLContext* context) {
 
 // ---- glVertex ------------------------------------------------------------------------------------------------------
 
-static inline void InitRecord(GLContext* context, Vertex* vertex, float x, float y, float z, uint32_t size) {
-    vertex->flags = context->geometry.edgeFlagBit | (size - 1) << VertexSizeShift;
+static inline void InitRecord(GLContext* context, Vertex* vertex, float x, float y, float z) {
+    vertex->flags = context->geometry.edgeFlagBit;
     vertex->object[0] = x;
     vertex->object[1] = y;
     vertex->object[2] = z;
@@ -186,12 +186,12 @@ static inline void InitRecord(GLContext* context, Vertex* vertex, float x, float
     context->geometry.batch.copyAttribs(context, vertex);
 }
 
-static void AddRecord(GLContext* context, float x, float y, float z, uint32_t size) {
+static void AddRecord(GLContext* context, float x, float y, float z) {
     ImmediateBatch& batch = context->geometry.batch;
     if (batch.count == batch.capacity) {
         DrawPartOfBatch(context);
     }
-    InitRecord(context, &batch.records[batch.count++], x, y, z, size);
+    InitRecord(context, &batch.records[batch.count++], x, y, z);
 }
 
 NewRecords AddRecords(GLContext* context, int wanted) {
@@ -201,7 +201,7 @@ NewRecords AddRecords(GLContext* context, int wanted) {
     }
     const NewRecords added = {batch.records + batch.count, std::min(wanted, batch.capacity - batch.count)};
     for (int i = 0; i < added.count; ++i) {
-        InitRecord(context, added.first + i, 0, 0, 0, 3);
+        InitRecord(context, added.first + i, 0, 0, 0);
     }
     batch.count += added.count;
     return added;
@@ -220,20 +220,20 @@ static inline void AddDirect(GLContext* context, float x, float y, float z, Pack
     }
 }
 
-[[gnu::noinline]] static void AddUnusual(GLContext* context, float x, float y, float z, uint32_t size) {
+[[gnu::noinline]] static void AddUnusual(GLContext* context, float x, float y, float z) {
     const ImmediateBatch& batch = context->geometry.batch;
     if (batch.form == BatchForm::Records) {
-        AddRecord(context, x, y, z, size);
+        AddRecord(context, x, y, z);
     } else if (batch.form != BatchForm::Closed) {
         AddDirect(context, x, y, z, batch.packAttribs);
     }
 }
 
 // Only the most frequent case is inline: one more call would cost it as much as all the rest.
-static inline void AddVertex(float x, float y, float z, uint32_t size) {
+static inline void AddVertex(float x, float y, float z) {
     GLContext* context = GetCurrentContext();
     if (context->geometry.batch.form != BatchForm::DirectPlain) {
-        return AddUnusual(context, x, y, z, size);
+        return AddUnusual(context, x, y, z);
     }
     AddDirect(context, x, y, z, [](const GLContext* context, uint32_t* out) {
         *out = context->state.current.packedColor;
@@ -242,24 +242,24 @@ static inline void AddVertex(float x, float y, float z, uint32_t size) {
 }
 
 void APIENTRY ExecVertex2f(GLfloat x, GLfloat y) {
-    AddVertex(x, y, 0, 2);
+    AddVertex(x, y, 0);
 }
 void APIENTRY ExecVertex2fv(const GLfloat* v) {
-    AddVertex(v[0], v[1], 0, 2);
+    AddVertex(v[0], v[1], 0);
 }
 
 void APIENTRY ExecVertex3f(GLfloat x, GLfloat y, GLfloat z) {
-    AddVertex(x, y, z, 3);
+    AddVertex(x, y, z);
 }
 void APIENTRY ExecVertex3fv(const GLfloat* v) {
-    AddVertex(v[0], v[1], v[2], 3);
+    AddVertex(v[0], v[1], v[2]);
 }
 
 void APIENTRY ExecVertex4f(GLfloat x, GLfloat y, GLfloat z, GLfloat w) {
     if (w == 0) {  // as good as infinitely far
-        AddVertex(1000000, 1000000, 1000000, 4);
+        AddVertex(1000000, 1000000, 1000000);
     } else {
-        AddVertex(x / w, y / w, z / w, 4);
+        AddVertex(x / w, y / w, z / w);
     }
 }
 void APIENTRY ExecVertex4fv(const GLfloat* v) {

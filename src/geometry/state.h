@@ -20,7 +20,6 @@ enum VertexFlag : uint32_t {
     VertexRepeated = 0x200,  // begins a triangle without area, which only keeps the winding of a strip
     VertexEdge = 0x1000,     // the edge that starts here is a boundary edge
     VertexCulled = 0x2000,
-    VertexSizeShift = 14,  // two bits: components given minus 1; 0 has nothing to finish
     VertexOutcodes = 0xFFFF0000,
     VertexOutsideUserPlane0 = 0x400000,
     VertexClipMask = VertexOutcodes | VertexCulled,
@@ -56,8 +55,6 @@ struct NeedMasks {
 };
 
 using VertexProc = void (*)(GLContext*, Vertex*);
-using ProjectProc = uint32_t (*)(GLContext*, Vertex*);  // answers the outcodes
-using FinishProc = void (*)(GLContext*, Vertex*, uint32_t needs);
 using LightingProc = void (*)(GLContext*, int face, Vertex*);
 using TexGenProc = void (*)(GLContext*, int unit, Vertex*);
 using PointProc = void (*)(GLContext*, Vertex*);
@@ -66,8 +63,6 @@ using TriangleProc = void (*)(GLContext*, Vertex*, Vertex*, Vertex*);
 
 // The procedures that the current state needs for vertices and primitives.
 struct GeometryProcs {
-    ProjectProc project[3];  // for 2, 3 and 4 components
-    FinishProc finish[4];    // by the size in the vertex flags
     uint32_t (*placeRun)(GLContext*, Vertex* first, int count);
     void (*finishRun)(GLContext*, Vertex* first, int count, uint32_t needs);
     LightingProc light, lightFull;  // the last without the fog wrapper, for the raster position

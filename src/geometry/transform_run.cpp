@@ -86,12 +86,11 @@ uint32_t PlaceRun(GLContext* context, Vertex* vertices, int count) {
 }
 
 uint32_t PlaceRunByProgram(GLContext* context, Vertex* vertices, int count) {
-    const GeometryProcs& procs = context->geometry.procs;
     uint32_t flags = 0;
     for (Vertex* vertex = vertices; vertex < vertices + count; ++vertex) {
         RunVertexProgram(context, vertex);
         vertex->flags |= VertexFrontColor | VertexBackColor | VertexTexCoords | VertexEyeNormal;  // there is no more
-        vertex->flags |= procs.project[(vertex->flags >> VertexSizeShift & 3) - 1](context, vertex);
+        vertex->flags |= ProjectVertex(context, vertex);
         flags |= vertex->flags;
     }
     return flags & VertexOutcodes;

@@ -5,10 +5,10 @@
 // ---- Projection ----------------------------------------------------------------------------------------------------
 
 // Two bits for each axis: below -w, above w. What is no number is above, and so is infinity.
-static uint32_t FindOutcodes(const float clip[4], int axes) {
+static uint32_t FindOutcodes(const float clip[4]) {
     const float w = std::min(clip[3], FLT_MAX);
     uint32_t outcodes = 0;
-    for (int axis = 0; axis < axes; ++axis) {
+    for (int axis = 0; axis < 3; ++axis) {
         outcodes |= uint32_t(clip[axis] < -w) << (16 + 2 * axis) | uint32_t(!(clip[axis] <= w)) << (17 + 2 * axis);
     }
     return outcodes;
@@ -21,33 +21,9 @@ void PlaceInWindow(const GLContext* context, Vertex* vertex, float inverseW) {
     }
 }
 
-static uint32_t Project(const GLContext* context, Vertex* vertex, uint32_t outcodes) {
-    vertex->flags |= VertexProjected;
-    vertex->inverseW = InverseOf(vertex->clip[3]);
-    outcodes |= FindOutcodes(vertex->clip, 3);
-    if (!outcodes) {
-        PlaceInWindow(context, vertex, vertex->inverseW);
-    }
-    return outcodes;
-}
-
-uint32_t ProjectVertex(GLContext* context, Vertex* vertex) {
-    return Project(context, vertex, 0);
-}
-
-uint32_t ProjectVertexNoDivide(GLContext* context, Vertex* vertex) {
-    vertex->flags |= VertexProjected;
-    vertex->inverseW = vertex->clip[3];
-    const uint32_t outcodes = FindOutcodes(vertex->clip, 2);
-    if (!outcodes) {
-        PlaceInWindow(context, vertex, 1);
-    }
-    return outcodes;
-}
-
-static uint32_t ProjectWithUserPlanes(GLContext* context, Vertex* vertex, uint32_t size) {
-    vertex->flags = (vertex->flags & ~(3u << VertexSizeShift)) | (size - 1) << VertexSizeShift;
-    context->geometry.procs.finish[size - 1](context, vertex, VertexEyePosition);
+// The application's planes that the vertex is beyond.
+static uint32_t FindUserOutcodes(GLContext* context, Vertex* vertex) {
+    FinishVertex(context, vertex, VertexEyePosition);
     uint32_t outcodes = 0;
     for (int i = 0; i < MaxClipPlanes; ++i) {
         const float *plane = context->state.transform.clipPlanes[i], *eye = vertex->eye;
@@ -56,23 +32,18 @@ static uint32_t ProjectWithUserPlanes(GLContext* context, Vertex* vertex, uint32
             outcodes |= VertexOutsideUserPlane0 << i;
         }
     }
-    outcodes = Project(context, vertex, outcodes);
-    return vertex->flags | outcodes;
+    return outcodes;
 }
 
-uint32_t ProjectVertex2UserClip(GLContext* context, Vertex* vertex) {
-    vertex->object[2] = 0;
-    vertex->object[3] = 1;
-    return ProjectWithUserPlanes(context, vertex, 2);
-}
-
-uint32_t ProjectVertex3UserClip(GLContext* context, Vertex* vertex) {
-    vertex->object[3] = 1;
-    return ProjectWithUserPlanes(context, vertex, 3);
-}
-
-uint32_t ProjectVertex4UserClip(GLContext* context, Vertex* vertex) {
-    return ProjectWithUserPlanes(context, vertex, 4);
+uint32_t ProjectVertex(GLContext* context, Vertex* vertex) {
+    const uint32_t userOutcodes = context->state.enable.clipPlanes ? FindUserOutcodes(context, vertex) : 0;
+    const uint32_t outcodes = userOutcodes | FindOutcodes(vertex->clip);
+    vertex->flags |= VertexProjected;
+    vertex->inverseW = InverseOf(vertex->clip[3]);
+    if (!outcodes) {
+        PlaceInWindow(context, vertex, vertex->inverseW);
+    }
+    return outcodes;
 }
 
 // ---- What is asked for ---------------------------------------------------------------------------------------------
@@ -96,15 +67,11 @@ static void TransformNormal(GLContext* context, Vertex* vertex) {
 }
 
 // The order matters: each step reads what those before it made.
-static void Finish(GLContext* context, Vertex* vertex, uint32_t needs, TransformProc Matrix::*transform) {
-    const uint32_t missing = needs & ~vertex->flags;
-    if (!missing) {
-        return;
-    }
+void ComputeMissing(GLContext* context, Vertex* vertex, uint32_t missing) {
     const GeometryProcs& procs = context->geometry.procs;
     if (missing & VertexEyePosition) {
         const Matrix& modelView = context->matrices.modelView.top->matrix;
-        (modelView.*transform)(vertex->eye, vertex->object, &modelView);
+        modelView.transform4(vertex->eye, vertex->object, &modelView);
     }
     if (missing & VertexEyeNormal) {
         TransformNormal(context, vertex);
@@ -122,19 +89,4 @@ static void Finish(GLContext* context, Vertex* vertex, uint32_t needs, Transform
         procs.light(context, 1, vertex);
     }
     vertex->flags |= missing;
-}
-
-void FinishVertex2(GLContext* context, Vertex* vertex, uint32_t needs) {
-    vertex->object[2] = 0;
-    vertex->object[3] = 1;
-    Finish(context, vertex, needs, &Matrix::transform2);
-}
-
-void FinishVertex3(GLContext* context, Vertex* vertex, uint32_t needs) {
-    vertex->object[3] = 1;
-    Finish(context, vertex, needs, &Matrix::transform3);
-}
-
-void FinishVertex4(GLContext* context, Vertex* vertex, uint32_t needs) {
-    Finish(context, vertex, needs, &Matrix::transform4);
 }

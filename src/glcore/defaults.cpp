@@ -169,7 +169,6 @@ static bool InitClipPool(GLContext* context) {
         return false;
     }
     for (int i = 0; i < count; ++i) {
-        pool[i].flags = 3u << VertexSizeShift;
         pool[i].colors = &pool[i].frontColor;
     }
     return true;

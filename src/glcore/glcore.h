@@ -143,7 +143,7 @@ void PickPixelProcs(GLContext* context);
 void PickDrawBufferProcs(GLContext* context);
 void PickSpanProcs(GLContext* context);
 void LazyPickSpanProcs(GLContext* context);  // stands in for the runner until the first span
-void PickProjectProcs(GLContext* context);
+void PickRunProcs(GLContext* context);
 // Finds the texture object of each unit; marks what a change of units touches.
 void PickUnitTextures(GLContext* context);
 void PickTextureProcs(GLContext* context);

@@ -9,10 +9,10 @@ static constexpr float IdentityElements[16] = {1, 0, 0, 0, 0, 1, 0, 0, 0, 0, 1, 
 // or scale and translation alone.
 enum class Shape { Full, Affine, Planar, ScaleTranslate };
 
-// Point transforms for N given components; the missing ones are z = 0 and w = 1.
+// Point transforms for N given components; a missing w is 1.
 template <int N, Shape shape> static void TransformPoint(float out[4], const float* in, const Matrix* matrix) {
     const float* m = matrix->m;
-    const float x = in[0], y = in[1], z = N > 2 ? in[2] : 0, w = N > 3 ? in[3] : 1;
+    const float x = in[0], y = in[1], z = in[2], w = N > 3 ? in[3] : 1;
     constexpr bool rotated = shape != Shape::ScaleTranslate;
     constexpr bool deep =
         shape == Shape::Full || shape == Shape::Affine;  // x and y depend on z and the other way round
@@ -25,7 +25,7 @@ template <int N, Shape shape> static void TransformPoint(float out[4], const flo
         if (rotated || r == 1) {
             sum += double(m[4 + r]) * y;
         }
-        if (deep && N > 2) {
+        if (deep) {
             sum += double(m[8 + r]) * z;
         }
         return float(sum + double(m[12 + r]) * w);
@@ -35,7 +35,7 @@ template <int N, Shape shape> static void TransformPoint(float out[4], const flo
     if constexpr (deep) {
         resultZ = row(2);
     } else {
-        resultZ = N > 2 ? float(double(m[10]) * z + double(m[14]) * w) : m[14];
+        resultZ = float(double(m[10]) * z + double(m[14]) * w);
     }
     if constexpr (shape == Shape::Full) {
         resultW = row(3);
@@ -46,8 +46,7 @@ template <int N, Shape shape> static void TransformPoint(float out[4], const flo
     out[3] = resultW;
 }
 
-template <Shape shape> constexpr TransformProc TransformRow[3] = {TransformPoint<2, shape>, TransformPoint<3, shape>,
-                                                                  TransformPoint<4, shape>};
+template <Shape shape> constexpr TransformProc TransformRow[2] = {TransformPoint<3, shape>, TransformPoint<4, shape>};
 static constexpr const TransformProc* TransformsOfType[] = {
     TransformRow<Shape::Full>,           TransformRow<Shape::Affine>,         TransformRow<Shape::Planar>,
     TransformRow<Shape::ScaleTranslate>, TransformRow<Shape::ScaleTranslate>,
@@ -55,16 +54,15 @@ static constexpr const TransformProc* TransformsOfType[] = {
 
 void SetTransformProcs(Matrix* matrix) {
     const TransformProc* row = TransformsOfType[matrix->type];
-    matrix->transform2 = row[0];
-    matrix->transform3 = row[1];
-    matrix->transform4 = row[2];
+    matrix->transform3 = row[0];
+    matrix->transform4 = row[1];
 }
 
 void SetInverseTransformProcs(Matrix* inverse) {
     // A stored inverse is transposed: its translation stands in the bottom row, so four components need all of it.
     inverse->transform4 = TransformPoint<4, Shape::Full>;
     inverse->transform3 =
-        inverse->type == MATRIX_GENERAL ? TransformPoint<4, Shape::Full> : TransformsOfType[inverse->type][1];
+        inverse->type == MATRIX_GENERAL ? TransformPoint<4, Shape::Full> : TransformsOfType[inverse->type][0];
 }
 
 void CopyMatrix(Matrix* destination, const Matrix* source) {

@@ -11,7 +11,7 @@
 // ---- Vertices ------------------------------------------------------------------------------------------------------
 
 // Generated code does most of what the procedures for runs do.
-static void PickRunProcs(GLContext* context) {
+void PickRunProcs(GLContext* context) {
     GeometryProcs& procs = context->geometry.procs;
     const bool program = context->state.enable.bits & EnableVertexProgram, code = context->codegen.pool;
     procs.placeRun = program ? PlaceRunByProgram : code ? PlaceRunByCode : PlaceRun;
@@ -22,32 +22,6 @@ static void PickRunProcs(GLContext* context) {
     if (!context->geometry.needs.front) {
         procs.finishRun = Nop;
     }
-}
-
-void PickProjectProcs(GLContext* context) {
-    GeometryProcs& procs = context->geometry.procs;
-    const EnableState& enable = context->state.enable;
-    if (enable.clipPlanes) {
-        procs.project[0] = ProjectVertex2UserClip;
-        procs.project[1] = ProjectVertex3UserClip;
-        procs.project[2] = ProjectVertex4UserClip;
-    } else {
-        const Matrix& combined = context->matrices.modelView.top->combined;
-        // Two coordinates under a matrix without perspective can't leave the depth range: w is 1, z a constant.
-        const bool exact2D = combined.type >= MATRIX_2D && combined.m[14] >= -1 && combined.m[14] <= 1 &&
-                             !(enable.bits & EnableVertexProgram);
-        std::fill_n(procs.project, 3, ProjectVertex);
-        if (exact2D) {
-            procs.project[0] = ProjectVertexNoDivide;
-        }
-    }
-    std::fill_n(procs.finish, 4, FinishProc(Nop));
-    if (context->geometry.needs.front) {
-        procs.finish[1] = FinishVertex2;
-        procs.finish[2] = FinishVertex3;
-        procs.finish[3] = FinishVertex4;
-    }
-    PickRunProcs(context);
 }
 
 void PickFogProcs(GLContext* context) {
@@ -95,7 +69,7 @@ void PickTexGenProcs(GLContext* context) {
         *mask = (*mask & ~uint32_t(VertexTexCoords)) | (anyWork ? uint32_t(VertexTexCoords) : 0);
     }
     if ((needs.front != 0) != hadNeeds) {
-        PickProjectProcs(context);  // vertices are finished only when they need anything
+        PickRunProcs(context);  // vertices are finished only when they need anything
     }
 }
 

@@ -1,28 +1,18 @@
 // The current raster position: a single vertex on the road that vertices take.
+#include <algorithm>
+
 #include "geometry/geometry.h"
 #include "glcore/glcore.h"
 #include "icd/entries.h"
 #include "vprog/vprog.h"
 
-static void StoreObjectPosition(Vertex& vertex, const float* v, int size) {
-    vertex.object[0] = v[0];
-    vertex.object[1] = v[1];
-    vertex.object[2] = size > 2 ? v[2] : 0;
-    vertex.object[3] = size > 3 ? v[3] : 1;
-}
-
-// The vertex has a new place, of so many components.
-static void ForgetDerived(Vertex& vertex, int size) {
-    vertex.flags = (vertex.flags & ~(3u << VertexSizeShift | 0x1FFF)) | uint32_t(size - 1) << VertexSizeShift;
-}
-
 // Projects the vertex; false when it lies outside the clip volume. The position is then invalid, and queries go on to
 // answer the former one.
-static bool ProjectRasterVertex(GLContext* context, int size, const Vertex& former) {
+static bool ProjectRasterVertex(GLContext* context, const Vertex& former) {
     Vertex& vertex = context->state.rasterVertex;
-    ForgetDerived(vertex, size);
-    const uint32_t outcodes = context->geometry.procs.project[size - 2](context, &vertex);
-    context->state.rasterValid = !(outcodes & VertexClipMask);
+    vertex.flags = 0;
+    const uint32_t outcodes = ProjectVertex(context, &vertex);
+    context->state.rasterValid = !outcodes;
     if (context->state.rasterValid) {
         vertex.window[1] = ToOwnRow(context, vertex.window[1]);
     } else {
@@ -59,19 +49,14 @@ static void RefreshVertexProcs(GLContext* context) {
     }
 }
 
-// By the number of components; drawn vertices may have nothing to finish.
-constexpr FinishProc Finish[] = {nullptr, nullptr, FinishVertex2, FinishVertex3, FinishVertex4};
-
-template <int N> static void SetRasterPos(GLContext* context, const float* v) {
+static void SetRasterPos(GLContext* context, const float position[4]) {
     Vertex& vertex = context->state.rasterVertex;
     const CurrentAttribs& current = context->state.current;
     const Matrix& combined = context->matrices.modelView.top->combined;
     const Vertex former = vertex;
-    StoreObjectPosition(vertex, v, N);
-    (N == 2   ? combined.transform2
-     : N == 3 ? combined.transform3
-              : combined.transform4)(vertex.clip, vertex.object, &combined);
-    if (!ProjectRasterVertex(context, N, former)) {
+    memcpy(vertex.object, position, sizeof vertex.object);
+    combined.transform4(vertex.clip, vertex.object, &combined);
+    if (!ProjectRasterVertex(context, former)) {
         return;
     }
     memcpy(vertex.normal, current.normal, sizeof vertex.normal);
@@ -85,75 +70,69 @@ template <int N> static void SetRasterPos(GLContext* context, const float* v) {
     procs.light = procs.lightFull;
     const uint32_t needs =
         context->geometry.needs.base | VertexFrontColor | VertexTexCoords | VertexEyeNormal | VertexEyePosition;
-    Finish[N](context, &vertex, needs);
+    FinishVertex(context, &vertex, needs);
     procs.light = drawingLight;
     RecordHit(context);
 }
 
-template <int N> static void SetRasterPosProgram(GLContext* context, const float* v) {
+static void SetRasterPosProgram(GLContext* context, const float position[4]) {
     Vertex& vertex = context->state.rasterVertex;
     const Vertex former = vertex;
-    StoreObjectPosition(vertex, v, N);
+    memcpy(vertex.object, position, sizeof vertex.object);
     context->geometry.batch.copyAttribs(context, &vertex);
     RunVertexProgram(context, &vertex);
-    if (!ProjectRasterVertex(context, N, former)) {
+    if (!ProjectRasterVertex(context, former)) {
         return;
     }
     if (!context->visual.rgba) {
         vertex.frontColor[0] = context->state.current.index;
     }
-    Finish[N](context, &vertex, VertexEyePosition | (context->geometry.needs.base & VertexFog));
+    FinishVertex(context, &vertex, VertexEyePosition | (context->geometry.needs.base & VertexFog));
     RecordHit(context);
 }
 
-template <int N> static void SetWindowPos(GLContext* context, const float* v) {
+static void SetWindowPosition(GLContext* context, const float position[4]) {
     Vertex& vertex = context->state.rasterVertex;
     const ViewportState& range = context->state.viewport;
-    vertex.window[0] = v[0] + context->window.originXF;
-    vertex.window[1] = BiasWindowY(context, v[1]);
-    const float z = N > 2 ? v[2] : 0;
+    vertex.window[0] = position[0] + context->window.originXF;
+    vertex.window[1] = BiasWindowY(context, position[1]);
+    const float z = position[2];
     vertex.window[2] = float(z <= 0   ? range.zNear
                              : z >= 1 ? range.zFar
                                       : range.zNear + double(z) * (float(range.zFar) - range.zNear));
     vertex.inverseW = 1;
     vertex.clip[3] = 1;
-    ForgetDerived(vertex, N);
+    vertex.flags = 0;
     vertex.eye[2] = 0;  // the raster distance
     context->state.rasterValid = true;
     TakeCurrentColor(context);
     memcpy(vertex.texCoord, context->state.current.texCoord, sizeof vertex.texCoord);
-    Finish[N](context, &vertex, context->geometry.needs.base & VertexFog);
+    FinishVertex(context, &vertex, context->geometry.needs.base & VertexFog);
     RecordHit(context);
 }
 
 // ---- Entry points --------------------------------------------------------------------------------------------------
 
-template <class T, size_t N> static GLContext* Prepare(const T* v, float (&coords)[N]) {
-    GLContext* context = GetContextOutsideBegin();
-    if (context) {
+// Has set(context, position) take the given components; the others are 0, 0 and 1.
+template <int N, class T, class Set> static void SetPosition(const T* v, Set set) {
+    if (GLContext* context = GetContextOutsideBegin()) {
         ValidatePending(context);
+        RefreshVertexProcs(context);
+        float position[4] = {0, 0, 0, 1};
+        std::transform(v, v + N, position, [](T component) { return float(component); });
+        set(context, position);
     }
-    for (size_t i = 0; i < N; ++i) {
-        coords[i] = float(v[i]);
-    }
-    return context;
 }
 
 template <int N, class T> static void RasterPos(const T* v) {
-    float coords[N];
-    if (GLContext* context = Prepare(v, coords)) {
-        RefreshVertexProcs(context);
+    SetPosition<N>(v, [](GLContext* context, const float position[4]) {
         const bool byProgram = context->state.enable.bits & EnableVertexProgram;
-        (byProgram ? SetRasterPosProgram<N> : SetRasterPos<N>)(context, coords);
-    }
+        (byProgram ? SetRasterPosProgram : SetRasterPos)(context, position);
+    });
 }
 
 template <int N, class T> static void WindowPos(const T* v) {
-    float coords[N];
-    if (GLContext* context = Prepare(v, coords)) {
-        RefreshVertexProcs(context);
-        SetWindowPos<N>(context, coords);
-    }
+    SetPosition<N>(v, SetWindowPosition);
 }
 
 #define POSITION_ENTRIES(suffix, T)                            \

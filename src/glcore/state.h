@@ -23,7 +23,7 @@ using TransformProc = void (*)(float out[4], const float* in, const Matrix* matr
 struct Matrix {
     float m[16];  // m[column * 4 + row]
     uint32_t type;
-    TransformProc transform2, transform3, transform4;
+    TransformProc transform3, transform4;
 };
 
 struct MatrixStackEntry {

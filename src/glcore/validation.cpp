@@ -169,7 +169,7 @@ void ValidateVertexProcs(GLContext* context) {
     DeriveNeedMasks(context);
     ValidateLighting(context);
     PickTexGenProcs(context);
-    PickProjectProcs(context);
+    PickRunProcs(context);
 }
 
 // ---- The pickers ---------------------------------------------------------------------------------------------------

@@ -166,7 +166,7 @@ void ValidateHwState(GLContext* context) {
         if (Changed(context, DIRTY_VERTICES | DIRTY_LIGHTING)) {
             ValidateVertexProcs(context);
         } else if (Changed(context, DIRTY_TRANSFORM)) {
-            PickProjectProcs(context);
+            PickRunProcs(context);
         }
     }
     context->codegen.dirty |= validation.dirtyGroups;

@@ -119,7 +119,7 @@ static void MakeTexCoords(GLContext* context, Vertex* vertices, int count) {
         }
         float normal[3];  // goes to the chip as it is
         memcpy(normal, vertex->normal, sizeof normal);
-        FinishVertex3(context, vertex, context->hw.vertexStageNeeds);
+        FinishVertex(context, vertex, context->hw.vertexStageNeeds);
         memcpy(vertex->normal, normal, sizeof normal);
         vertex->flags &= ~uint32_t(VertexEyeNormal);
     }

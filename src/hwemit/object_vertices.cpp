@@ -80,7 +80,7 @@ PackProc FindPackProc(HwVertexContent content, int sets) {
 }
 
 void UnpackLitVertex(const GLContext* context, const uint32_t* words, Vertex* vertex) {
-    vertex->flags = VertexEdge | 2 << VertexSizeShift;
+    vertex->flags = VertexEdge;
     memcpy(vertex->object, words, 12);
     vertex->object[3] = 1;
     memcpy(vertex->normal, words + 3, 12);

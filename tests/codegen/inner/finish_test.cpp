@@ -56,7 +56,7 @@ protected:
                 fill(set, -1, 1);
             }
             vertex.fogCoord = Any(-3, 3);
-            vertex.flags = 2u << VertexSizeShift;
+            vertex.flags = 0;
             vertex.colors = &vertex.frontColor;
         }
         memset(vertices[0].normal, 0, sizeof vertices[0].normal);

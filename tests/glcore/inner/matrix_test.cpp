@@ -43,15 +43,15 @@ TEST(MatrixArithmetic, TransformsOfEveryTypeAreWholeProducts) {
     for (MatrixType type : Types) {
         const Matrix matrix = MatrixOfType(type, random);
         const float given[4] = {1.5f, -2, 3, 0.5f};
-        const TransformProc procs[] = {matrix.transform2, matrix.transform3, matrix.transform4};
-        for (int size = 2; size <= 4; ++size) {
-            const double v[4] = {given[0], given[1], size > 2 ? given[2] : 0.0, size > 3 ? given[3] : 1.0};
+        const TransformProc procs[] = {matrix.transform3, matrix.transform4};
+        for (int size = 3; size <= 4; ++size) {
+            const double v[4] = {given[0], given[1], given[2], size > 3 ? given[3] : 1.0};
             double expected[4] = {};
             for (int i = 0; i < 16; ++i) {
                 expected[i % 4] += matrix.m[i] * v[i / 4];
             }
             float out[4];
-            procs[size - 2](out, given, &matrix);
+            procs[size - 3](out, given, &matrix);
             ExpectNear(out, expected, 4, "component");
         }
     }
