@@ -128,15 +128,10 @@ static void DrawStippledTriangle(GLContext* context, Vertex* a, Vertex* b, Verte
 
 // ---- Triangles -----------------------------------------------------------------------------------------------------
 
-template <TriangleProc Draw> static void FillTriangle(GLContext* context, Vertex* a, Vertex* b, Vertex* c) {
-    const TriangleOffset offset(context, RMF_OFFSET_FILL, a, b, c);
-    Draw(context, a, b, c);
-}
-
 // Faces may be drawn in different modes: each opens its own kind of primitive.
 template <TriangleProc Draw> static void FillOneTriangle(GLContext* context, Vertex* a, Vertex* b, Vertex* c) {
     context->device.beginWindowPrim(context, PrimTriangles);
-    FillTriangle<Draw>(context, a, b, c);
+    Draw(context, a, b, c);
 }
 static void DrawTriangleEdges(GLContext* context, Vertex* a, Vertex* b, Vertex* c) {
     context->device.beginWindowPrim(context, context->hw.primCodes[ClassLines]);
@@ -173,9 +168,9 @@ void ChooseWindowTriangle(GLContext* context) {
     context->hw.primCodes[ClassTriangles] = PrimTriangles;
     if (context->hw.emulation == Emulation::PolygonStipple) {
         context->raster.procs.fill =
-            filled ? FillTriangle<DrawStippledTriangle> : FillOneTriangle<DrawStippledTriangle>;
+            filled ? DrawStippledTriangle : FillOneTriangle<DrawStippledTriangle>;
     } else {
-        context->raster.procs.fill = filled ? FillTriangle<DrawTriangle> : FillOneTriangle<DrawTriangle>;
+        context->raster.procs.fill = filled ? DrawTriangle : FillOneTriangle<DrawTriangle>;
     }
 }
 

@@ -25,17 +25,6 @@ void SwFillTriangle(GLContext*, Vertex*, Vertex*, Vertex*);
 void SwFillTriangleAntialiased(GLContext*, Vertex*, Vertex*, Vertex*);
 void DiscardTriangle(GLContext*, Vertex*, Vertex*, Vertex*);
 
-// Moves the depths of a triangle by the polygon offset for as long as it is drawn, when the offset of the mode is on.
-class TriangleOffset {
-public:
-    TriangleOffset(const GLContext* context, uint32_t mode, Vertex* a, Vertex* b, Vertex* c);
-    ~TriangleOffset();
-
-private:
-    Vertex* corners[3];
-    float depths[3];
-};
-
 // ---- Stages of spans and line runs ---------------------------------------------------------------------------------
 
 extern const StagePair ClipSpanToClipBox;

@@ -70,18 +70,8 @@ void TriangleSetup::Interpolate(const Vertex* a, const Vertex* b, const Vertex* 
     const double topZ = top->z - bottom->z, middleZ = middle->z - bottom->z;
     zDx = topZ * factors.middleY - middleZ * factors.topY;
     zDy = middleZ * factors.topX - topZ * factors.middleX;
-    zOffset = FindOffset();
     span.zStep = Truncate<int64_t>(zDx);
     span.colorBuffer = context->buffers.draw;
-}
-
-double TriangleSetup::FindOffset() const {
-    if (!HasMode(context, RMF_OFFSET_FILL)) {
-        return 0;
-    }
-    const PolygonState& polygon = context->state.polygon;
-    const double unit = double(context->buffers.depth.offsetUnit) * float(context->buffers.depth.zMax);
-    return std::max(std::fabs(zDx), std::fabs(zDy)) * polygon.offsetFactor + polygon.offsetUnits * unit;
 }
 
 void TriangleSetup::SetStart(const Corner& from, float x, float y) {
@@ -90,7 +80,7 @@ void TriangleSetup::SetStart(const Corner& from, float x, float y) {
     for (int i = varying.first; i < varying.end; ++i) {
         QuadAt(span.start, i) = QuadAt(from.values, i) + dx * QuadAt(span.step, i) + dy * QuadAt(span.rowStep, i);
     }
-    span.z = Truncate<int64_t>(from.z + dx * zDx + dy * zDy + zOffset);
+    span.z = Truncate<int64_t>(from.z + dx * zDx + dy * zDy);
 }
 
 void TriangleSetup::StartSpan(const Corner& from, int x, int y) {

@@ -20,9 +20,4 @@ struct TriangleSetup {
     void SetStart(const Corner& from, float x, float y);
     // Has the span start at a pixel.
     void StartSpan(const Corner& from, int x, int y);
-
-private:
-    double FindOffset() const;
-
-    double zOffset;
 };

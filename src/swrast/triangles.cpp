@@ -11,9 +11,31 @@ static void UseColorsOf(Vertex* vertex, int face) {
     vertex->colors = face == 0 ? &vertex->frontColor : &vertex->backColor;
 }
 
-static void DrawInMode(GLContext* context, int mode, Vertex* a, Vertex* b, Vertex* c) {
+// How far the polygon offset moves a triangle's depths.
+static float FindOffset(const GLContext* context, Vertex* const (&corners)[3]) {
+    const float *a = corners[0]->window, *b = corners[1]->window, *c = corners[2]->window;
+    const PolygonState& polygon = context->state.polygon;
+    const float ac[3] = {a[0] - c[0], a[1] - c[1], a[2] - c[2]}, bc[3] = {b[0] - c[0], b[1] - c[1], b[2] - c[2]};
+    const float area = std::fabs(bc[1] * ac[0] - ac[1] * bc[0]);
+    const float slope = std::max(std::fabs(ac[1] * bc[2] - ac[2] * bc[1]), std::fabs(bc[2] * ac[0] - ac[2] * bc[0]));
+    return context->buffers.depth.offsetUnit * polygon.offsetUnits +
+           (area > 0 ? slope / area * polygon.offsetFactor : 0);
+}
+
+// In the modes of DeriveFacing: 0 corners, 1 edges, 2 filled.
+static void DrawInMode(GLContext* context, int mode, Vertex* const (&corners)[3]) {
     const RasterProcs& procs = context->raster.procs;
-    (mode == 0 ? procs.trianglePoints : mode == 1 ? procs.triangleEdges : procs.fill)(context, a, b, c);
+    float depths[3];
+    const float offset = HasMode(context, RMF_OFFSET_POINT << mode) ? FindOffset(context, corners) : 0;
+    for (int i = 0; i < 3; ++i) {
+        depths[i] = corners[i]->window[2];
+        corners[i]->window[2] += offset;
+    }
+    (mode == 0 ? procs.trianglePoints : mode == 1 ? procs.triangleEdges : procs.fill)(context, corners[0], corners[1],
+                                                                                      corners[2]);
+    for (int i = 0; i < 3; ++i) {
+        corners[i]->window[2] = depths[i];
+    }
 }
 
 template <bool Smooth, bool Filled> static void RenderTriangle(GLContext* context, Vertex* a, Vertex* b, Vertex* c) {
@@ -44,7 +66,7 @@ template <bool Smooth, bool Filled> static void RenderTriangle(GLContext* contex
     for (Vertex* corner : corners) {
         FinishVertex(context, corner, Smooth ? needs.base | faceNeeds : needs.base);
     }
-    DrawInMode(context, mode, a, b, c);
+    DrawInMode(context, mode, corners);
     for (Vertex* corner : corners) {
         UseColorsOf(corner, 0);
     }
@@ -67,36 +89,9 @@ void SwRenderTriangleAnyMode(GLContext* context, Vertex* a, Vertex* b, Vertex* c
 
 void DiscardTriangle(GLContext*, Vertex*, Vertex*, Vertex*) {}
 
-// ---- Polygon offset ------------------------------------------------------------------------------------------------
-
-static float FindOffset(const GLContext* context, const float* a, const float* b, const float* c) {
-    const PolygonState& polygon = context->state.polygon;
-    const float ac[3] = {a[0] - c[0], a[1] - c[1], a[2] - c[2]}, bc[3] = {b[0] - c[0], b[1] - c[1], b[2] - c[2]};
-    const float area = std::fabs(bc[1] * ac[0] - ac[1] * bc[0]);
-    const float slope = std::max(std::fabs(ac[1] * bc[2] - ac[2] * bc[1]), std::fabs(bc[2] * ac[0] - ac[2] * bc[0]));
-    return context->buffers.depth.offsetUnit * polygon.offsetUnits +
-           (area > 0 ? slope / area * polygon.offsetFactor : 0);
-}
-
-TriangleOffset::TriangleOffset(const GLContext* context, uint32_t mode, Vertex* a, Vertex* b, Vertex* c)
-    : corners{a, b, c} {
-    const float offset = HasMode(context, mode) ? FindOffset(context, a->window, b->window, c->window) : 0;
-    for (int i = 0; i < 3; ++i) {
-        depths[i] = corners[i]->window[2];
-        corners[i]->window[2] += offset;
-    }
-}
-
-TriangleOffset::~TriangleOffset() {
-    for (int i = 0; i < 3; ++i) {
-        corners[i]->window[2] = depths[i];
-    }
-}
-
 // ---- Edges and corners ---------------------------------------------------------------------------------------------
 
 void SwRenderTriangleEdges(GLContext* context, Vertex* a, Vertex* b, Vertex* c) {
-    const TriangleOffset offset(context, RMF_OFFSET_LINE, a, b, c);
     Vertex* const corners[] = {a, b, c, a};
     for (int i = 0; i < 3; ++i) {
         if (corners[i]->flags & VertexEdge) {
@@ -106,7 +101,6 @@ void SwRenderTriangleEdges(GLContext* context, Vertex* a, Vertex* b, Vertex* c) 
 }
 
 void SwRenderTrianglePoints(GLContext* context, Vertex* a, Vertex* b, Vertex* c) {
-    const TriangleOffset offset(context, RMF_OFFSET_POINT, a, b, c);
     for (Vertex* corner : {a, b, c}) {
         if (corner->flags & VertexEdge) {
             context->geometry.procs.point(context, corner);
