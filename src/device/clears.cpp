@@ -13,20 +13,7 @@
 
 // ---- Rectangles ----------------------------------------------------------------------------------------------------
 
-// The scissor box, its rows counted from the top; without a scissor test everything.
-static ClearRect WindowRect(const GLContext* context) {
-    const int width = context->window.drawableWidth, height = context->window.drawableHeight;
-    if (!(context->state.enable.bits & EnableScissorTest)) {
-        return {0, 0, width, height};
-    }
-    const ScissorState& scissor = context->state.scissor;
-    const int64_t right = int64_t(scissor.x) + scissor.width, top = int64_t(scissor.y) + scissor.height;
-    auto clamp = [](int64_t value, int limit) { return int(std::clamp<int64_t>(value, 0, limit)); };
-    return {clamp(scissor.x, width), clamp(height - top, height), clamp(right, width),
-            clamp(int64_t(height) - scissor.y, height)};
-}
-
-static ClearRect Intersect(const ClearRect& a, const RECT& b) {
+static Box Intersect(const Box& a, const RECT& b) {
     return {std::max(a.x0, int(b.left)), std::max(a.y0, int(b.top)), std::min(a.x1, int(b.right)),
             std::min(a.y1, int(b.bottom))};
 }
@@ -36,13 +23,13 @@ int SurfaceRows(const GLContext* context) {
     return drawable.supersampled.surface && drawable.twiceRows ? 2 : 1;
 }
 
-static ClearRect WithRows(const ClearRect& rect, int rows) {
+static Box WithRows(const Box& rect, int rows) {
     return {rect.x0, rect.y0 * rows, rect.x1, rect.y1 * rows};
 }
 
 // ---- Solid fills ---------------------------------------------------------------------------------------------------
 
-static void Write2DFill(GLContext* context, const BufferRecord* record, const uint8_t* address, const ClearRect& rect,
+static void Write2DFill(GLContext* context, const BufferRecord* record, const uint8_t* address, const Box& rect,
                         uint32_t value) {
     const uint32_t words[] = {
         BlitHeader | 5,
@@ -62,7 +49,7 @@ static void Write2DFill(GLContext* context, const BufferRecord* record, const ui
 }
 
 // Fills a rectangle of a surface, and the same one of its second image.
-static void HwFillRect2D(GLContext* context, const BufferRecord* record, const ClearRect& rect, uint32_t value) {
+static void HwFillRect2D(GLContext* context, const BufferRecord* record, const Box& rect, uint32_t value) {
     PrepareOperation(context);
     Write2DFill(context, record, record->address, rect, value);
     if (record->secondAddress) {
@@ -77,7 +64,7 @@ enum ClearKind : uint32_t { ClearColorKind = 1, ClearDepthKind = 2, ClearStencil
 // Engine state for a clear, and what it draws.
 struct HwClear {
     uint32_t kind;
-    ClearRect rect;
+    Box rect;
     float depth;
     uint32_t color;                    // 0xAARRGGBB
     const BufferRecord* colorSurface;  // null when no colour is cleared
@@ -203,7 +190,7 @@ static void WriteClearStencilState(GLContext* context) {
     WriteRegister(context, REG_STENCIL_1, replaceAll);
 }
 
-static void WriteClearClip(GLContext* context, const ClearRect& rect) {
+static void WriteClearClip(GLContext* context, const Box& rect) {
     WriteRegister(context, REG_CLIP_Y, uint32_t(rect.y0) << 13 | uint32_t(rect.y1));
     WriteRegister(context, REG_CLIP_X, uint32_t(rect.x0) << 13 | uint32_t(rect.x1));
     if (ChipFamily == 2048) {
@@ -217,7 +204,7 @@ static void WriteClearClip(GLContext* context, const ClearRect& rect) {
 
 constexpr uint32_t ClearVertexWords = 4;
 
-static uint32_t* CopyClearVertices(uint32_t* out, const ClearRect& rect, float depth, uint32_t color) {
+static uint32_t* CopyClearVertices(uint32_t* out, const Box& rect, float depth, uint32_t color) {
     const float x0 = float(rect.x0), y0 = float(rect.y0), x1 = float(rect.x1), y1 = float(rect.y1);
     const float corners[6][2] = {{x1, y0}, {x0, y0}, {x0, y1}, {x1, y0}, {x1, y1}, {x0, y1}};
     for (const float* corner : corners) {
@@ -229,7 +216,7 @@ static uint32_t* CopyClearVertices(uint32_t* out, const ClearRect& rect, float d
 }
 
 // Through the vertex buffer, like everything else that the application draws.
-static void EmitClearQuad(GLContext* context, const ClearRect& rect, float depth, uint32_t color) {
+static void EmitClearQuad(GLContext* context, const Box& rect, float depth, uint32_t color) {
     DeviceState& device = context->device;
     device.beginWindowPrim(context, PrimNone);
     const uint32_t vertexBytes = device.agp.vertexBytes;
@@ -240,7 +227,7 @@ static void EmitClearQuad(GLContext* context, const ClearRect& rect, float depth
     device.agp.vertexBytes = vertexBytes;
 }
 
-static void WriteClearQuad(GLContext* context, const ClearRect& rect, float depth, uint32_t color) {
+static void WriteClearQuad(GLContext* context, const Box& rect, float depth, uint32_t color) {
     WriteRegister(context, REG_VTX_WORDMASK, 0xF);
     WriteRegister(context, REG_VTX_SLOTS0, 0x6210);  // x, y, z, colour
     WriteRegister(context, REG_PRIM_SETUP, ClearSetupWord());
@@ -299,7 +286,7 @@ static void BuildHwClearPacket(GLContext* context, const HwClear& clear) {
     if (packed) {
         WriteClearStencilState(context);
     }
-    ClearRect rect = WithRows(clear.rect, ImageRows(context));
+    Box rect = WithRows(clear.rect, ImageRows(context));
     rect.x0 += xOffset;
     rect.x1 += xOffset;
     WriteClearClip(context, rect);
@@ -316,7 +303,7 @@ static uint32_t PackClearColor32(const GLContext* context) {
     return channel(color[3]) << 24 | channel(color[0]) << 16 | channel(color[1]) << 8 | channel(color[2]);
 }
 
-static void ClearByEngine3D(SwColorBuffer* buffer, const BufferRecord* surface, const ClearRect& rect) {
+static void ClearByEngine3D(SwColorBuffer* buffer, const BufferRecord* surface, const Box& rect) {
     GLContext* context = buffer->context;
     BuildHwClearPacket(context, {ClearColorKind, rect, 1, PackClearColor32(context), surface});
 }
@@ -327,54 +314,54 @@ static void FinishClear(GLContext* context) {
     }
 }
 
-static ClearRect ColorClearRect(const GLContext* context) {
+static Box ColorBox(const GLContext* context) {
     if (StereoFlags & StereoClearAll) {
         StereoFlags &= ~StereoClearAll;
         return {0, 0, context->window.drawableWidth, context->window.drawableHeight};
     }
-    return WindowRect(context);
+    return ClearBox(context);
 }
 
 // By the 3D engine, which clips; the 2D engine would also draw over other windows when they move meanwhile.
-static void ClearVisibleParts(SwColorBuffer* buffer, const ClearRect& rect) {
+static void ClearVisibleParts(SwColorBuffer* buffer, const Box& rect) {
     GLContext* context = buffer->context;
     DrawableBuffers* drawable = context->buffers.drawable;
     const WholeWindowClip clip(drawable);
     const bool byEngine = buffer->record->surface && !buffer->record->side.lockScratch && ChipDraws(context);
     for (uint32_t i = drawable->clipRectCount; i-- > 0;) {
-        const ClearRect piece = Intersect(rect, drawable->clipRects[i]);
+        const Box piece = Intersect(rect, drawable->clipRects[i]);
         if (piece.IsEmpty()) {
             continue;
         }
         if (byEngine) {
             ClearByEngine3D(buffer, buffer->record, piece);
         } else {
-            SwClearColor(buffer, piece.x0, piece.y0, piece.x1, piece.y1);
+            SwClearColor(buffer, piece);
         }
     }
 }
 
 void HwClearFront(SwColorBuffer* buffer) {
     GLContext* context = buffer->context;
-    const ClearRect rect = ColorClearRect(context);
+    const Box rect = ColorBox(context);
     LockBuffers(context, MaskFront);
     ClearVisibleParts(buffer, rect);
     UnlockBuffers(context, MaskFront);
     FinishClear(context);
 }
 
-static void ClearByProcessor(SwColorBuffer* buffer, const ClearRect& rect) {
+static void ClearByProcessor(SwColorBuffer* buffer, const Box& rect) {
     GLContext* context = buffer->context;
     FsaaResolveForPixels(context);
     context->procs.finishEngine(context);
     LockBuffers(context, MaskBack);
-    SwClearColor(buffer, rect.x0, rect.y0, rect.x1, rect.y1);
+    SwClearColor(buffer, rect);
     UnlockBuffers(context, MaskBack);
 }
 
 void HwClearBack(SwColorBuffer* buffer) {
     GLContext* context = buffer->context;
-    const ClearRect rect = ColorClearRect(context);
+    const Box rect = ColorBox(context);
     if (rect.IsEmpty()) {
         return;
     }
@@ -435,7 +422,7 @@ static void HwClearCoarseZ(GLContext* context, uint32_t coarse, uint32_t stored)
 
 // The whole surface with its coarse companion. Where the companion can hold the value exactly, it alone need be reset
 // (family 2048), or the surface is filled as well.
-static void ClearWholeDepth(GLContext* context, const BufferRecord* record, const ClearRect& rect, double depth,
+static void ClearWholeDepth(GLContext* context, const BufferRecord* record, const Box& rect, double depth,
                             uint32_t stored) {
     const bool exact = context->buffers.drawable->coarseZMode & 1;
     if (ChipFamily == 1024 && exact && depth != 0 && depth != 1) {
@@ -448,13 +435,13 @@ static void ClearWholeDepth(GLContext* context, const BufferRecord* record, cons
     HwClearCoarseZ(context, CoarseDepth(context, depth, stored), stored);
 }
 
-static bool IsWhole(const GLContext* context, const ClearRect& rect) {
+static bool IsWhole(const GLContext* context, const Box& rect) {
     return rect.x0 == 0 && rect.y0 == 0 && rect.x1 == context->window.drawableWidth &&
            rect.y1 == context->window.drawableHeight;
 }
 
 // Where depth lies of what is drawn to now. A clear of everything also reaches what only a supersampled image has.
-static ClearRect DepthRect(const GLContext* context, const ClearRect& window) {
+static Box DepthRect(const GLContext* context, const Box& window) {
     const bool larger = context->device.fsaaOn || IsWhole(context, window);
     return larger ? WithRows(window, SurfaceRows(context)) : window;
 }
@@ -462,20 +449,20 @@ static ClearRect DepthRect(const GLContext* context, const ClearRect& window) {
 void HwClearDepth(SwDepthBuffer* buffer) {
     GLContext* context = buffer->context;
     const BufferRecord* record = buffer->record;
-    const ClearRect window = WindowRect(context);
+    const Box window = ClearBox(context);
     if (!context->state.depth.writeMask || window.IsEmpty() || !record) {
         return;
     }
     if (!record->surface || !ChipDraws(context)) {
         context->procs.finishEngine(context);
         LockBuffers(context, MaskDepth);
-        SwClearDepth(buffer, window.x0, window.y0, window.x1, window.y1);
+        SwClearDepth(buffer, window);
         return UnlockBuffers(context, MaskDepth);
     }
     const double depth = context->state.depth.clear;
     const uint32_t stored = EncodeDepth(buffer->words, depth);
     const bool whole = IsWhole(context, window);
-    ClearRect rect = DepthRect(context, window);
+    Box rect = DepthRect(context, window);
     rect.x0 += DepthOffset(context);
     rect.x1 += DepthOffset(context);
     if (whole && ChipFamily == 2048) {  // with the columns and rows beyond the window
@@ -520,10 +507,10 @@ GLbitfield ClearPackedDepthStencil(GLContext* context, GLbitfield mask) {
     if (mask & GL_DEPTH_BUFFER_BIT && context->state.depth.writeMask) {
         kind |= ClearDepthKind;
     }
-    const ClearRect window = WindowRect(context);
+    const Box window = ClearBox(context);
     if (kind && !window.IsEmpty()) {
         const float depth = kind & ClearDepthKind ? float(context->state.depth.clear) : 0;
-        const ClearRect rect = context->device.fsaaOn ? window : DepthRect(context, window);
+        const Box rect = context->device.fsaaOn ? window : DepthRect(context, window);
         BuildHwClearPacket(context, {ClearPackedKind | kind, rect, depth, 0, nullptr});
         FinishClear(context);
     }

@@ -3,12 +3,6 @@
 
 #include "device/device.h"
 
-// In rows of the surface, half open.
-struct ClearRect {
-    int x0, y0, x1, y1;
-    bool IsEmpty() const { return x0 >= x1 || y0 >= y1; }
-};
-
 // Rows of the surface that a fill of the window's buffers goes to, for each of the window's.
 int SurfaceRows(const GLContext* context);
 

@@ -3,17 +3,10 @@
 
 #include <algorithm>
 
-#include "context/context.h"
+#include "swrast/swrast.h"
 
 // Takes up the format of the context's pixels.
 void FormatColorBuffer(SwColorBuffer* buffer, const GLContext* context);
-
-// In elements of the buffer, half open.
-struct Box {
-    int x0, y0, x1, y1;
-};
-// What a clear fills: the scissor box or everything, never the viewport alone, which also bounds the clip box.
-Box ClearBox(const GLContext* context);
 
 // Changes the elements of a rectangle by a function of the old value.
 template <class Element, class Function>

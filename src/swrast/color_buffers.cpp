@@ -276,9 +276,9 @@ template <int Bytes> static void ClearPixels(SwColorBuffer* buffer, const Box& b
     }
 }
 
-void SwClearColor(SwColorBuffer* buffer, int x0, int y0, int x1, int y1) {
+void SwClearColor(SwColorBuffer* buffer, const Box& box) {
     constexpr decltype(&ClearPixels<1>) clear[] = {ClearPixels<1>, ClearPixels<2>, ClearPixels<3>, ClearPixels<4>};
-    clear[buffer->record->bytesPerPixel - 1](buffer, {x0, y0, x1, y1});
+    clear[buffer->record->bytesPerPixel - 1](buffer, box);
 }
 
 static void ClearColorBuffer(SwColorBuffer* buffer) {
@@ -286,8 +286,7 @@ static void ClearColorBuffer(SwColorBuffer* buffer) {
     const bool front = buffer == &context->buffers.front;
     const uint32_t mask = front ? MaskFront : MaskBack;
     LockBuffers(context, mask);
-    const Box box = ClearBox(context);  // which the lock may have brought up to date
-    SwClearColor(buffer, box.x0, box.y0, box.x1, box.y1);
+    SwClearColor(buffer, ClearBox(context));  // which the lock may have brought up to date
     UnlockBuffers(context, mask);
 }
 

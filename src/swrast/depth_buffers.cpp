@@ -57,10 +57,9 @@ void FetchDepths(const SwDepthBuffer* buffer, int x, int y, int count, float* de
 
 // ---- Clears --------------------------------------------------------------------------------------------------------
 
-void SwClearDepth(SwDepthBuffer* buffer, int x0, int y0, int x1, int y1) {
+void SwClearDepth(SwDepthBuffer* buffer, const Box& box) {
     const uint32_t depth = EncodeDepth(buffer->words, buffer->context->state.depth.clear);
     const uint32_t keep = ~DepthMask(buffer->words);
-    const Box box = {x0, y0, x1, y1};
     if (buffer->record->bytesPerPixel == 2) {
         ForEachElement<uint16_t>(buffer->record, box, [=](uint16_t) { return uint16_t(depth); });
     } else {
@@ -74,8 +73,7 @@ static void ClearDepthBuffer(SwDepthBuffer* buffer) {
         return;
     }
     LockBuffers(context, MaskDepth);
-    const Box box = ClearBox(context);
-    SwClearDepth(buffer, box.x0, box.y0, box.x1, box.y1);
+    SwClearDepth(buffer, ClearBox(context));
     UnlockBuffers(context, MaskDepth);
 }
 
