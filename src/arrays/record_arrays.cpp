@@ -79,7 +79,7 @@ static bool TakesRecords(const GLContext* context) {
 RecordArrays FindRecordArrays(const GLContext* context) {
     const ClientArrayState& client = context->arrays.client;
     const uint32_t enabled = client.enabledMask, state = context->state.enable.bits;
-    const bool lighting = state & EnableLighting;
+    const bool lighting = LightingOn(context);
     if (!TakesRecords(context) || !client.vertex.pointer || !(enabled & ArrayVertex) || client.vertex.size == 4 ||
         client.genericMask || enabled & ArrayEdgeFlag) {
         return {};
@@ -117,14 +117,14 @@ static void FetchColor(const GLContext* context, const PackedVertices& vertices,
             color[i] = float(Normalized(GLubyte(packed >> (i < 3 ? 16 - 8 * i : 24))));
         }
     }
-    const bool lit = context->state.enable.bits & EnableLighting;
+    const bool lit = LightingOn(context);
     lit ? Store<Use::TrackedColor>(context, color, 0, record) : Store<Use::Color>(context, color, 0, record);
 }
 
 static void FetchPacked(const GLContext* context, const PackedVertices& vertices, const uint32_t* elements,
                         const NewRecords& records) {
-    const uint32_t state = context->state.enable.bits;
-    const bool colored = vertices.color && (!(state & EnableLighting) || state & EnableColorMaterial);
+    const bool tracked = context->state.enable.bits & EnableColorMaterial;
+    const bool colored = vertices.color && (!LightingOn(context) || tracked);
     for (int i = 0; i < records.count; ++i) {
         const uint32_t* vertex = vertices.first + elements[i] * vertices.words;
         Vertex* record = records.first + i;

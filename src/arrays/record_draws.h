@@ -4,6 +4,7 @@
 #include "arrays/elements.h"
 #include "arrays/record_arrays.h"
 #include "geometry/primitives.h"
+#include "glcore/glcore.h"
 #include "hwback/hwback.h"
 
 // Some triangles of an element list, with each element once.
@@ -86,7 +87,7 @@ template <class Elements> bool FillRecords(GLContext* context, const Elements& e
         fetch(run, records);
         done += records.count;
     }
-    if (context->state.enable.bits & EnableLighting) {
+    if (LightingOn(context)) {
         context->geometry.batch.colorChanged = true;  // glEnd gives materials that followed an array the current colour
     }
     return true;

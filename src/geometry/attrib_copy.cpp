@@ -55,7 +55,7 @@ static CopyProc FindCopyProc(const GLContext* context) {
     static constexpr const CopyProc* rows[MaxTextureUnits + 1] = {CopyRow<0>, CopyRow<1>, CopyRow<2>, CopyRow<3>,
                                                                   CopyRow<4>};
     const uint32_t enables = context->state.enable.bits;
-    const bool lighting = enables & EnableLighting;
+    const bool lighting = LightingOn(context);
     if (!context->visual.rgba) {
         return CopyAttribsIndex;
     }

@@ -46,7 +46,7 @@ void TrackColor(GLContext* context, const float color[4]) {
 
 static void ApplyColorMaterial(GLContext* context) {
     TrackColor(context, context->state.current.color);
-    if (!(context->state.enable.bits & EnableLighting)) {
+    if (!LightingOn(context)) {
         ScaleCurrentColor(context);
     }
 }
@@ -55,6 +55,6 @@ void PickColorMaterialProcs(GLContext* context) {
     const uint32_t enables = context->state.enable.bits;
     context->geometry.procs.colorMaterial = !context->visual.rgba           ? ContextProc(Nop)
                                             : enables & EnableColorMaterial ? ApplyColorMaterial
-                                            : enables & EnableLighting      ? ContextProc(Nop)
+                                            : LightingOn(context)           ? ContextProc(Nop)
                                                                             : ScaleCurrentColor;
 }

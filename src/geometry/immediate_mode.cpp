@@ -88,7 +88,7 @@ static void PutOffTracking(GLContext* context) {
     GeometryProcs& procs = context->geometry.procs;
     context->geometry.batch.colorMaterial = procs.colorMaterial;
     const uint32_t enables = context->state.enable.bits;
-    if (!DriverTransforms(context, ClassOfMode(context->geometry.mode)) || enables & EnableLighting) {
+    if (!DriverTransforms(context, ClassOfMode(context->geometry.mode)) || LightingOn(context)) {
         procs.colorMaterial = NoteColorChange;
     } else if (enables & EnableColorMaterial) {
         procs.colorMaterial = TakeColorUnlit;
@@ -115,7 +115,7 @@ static void ValidateInside(GLContext* context) {
     context->geometry.procs.colorMaterial = context->geometry.batch.colorMaterial;
     context->procs.validate(context);
     PutOffTracking(context);
-    if (chipTransformed && DriverTransforms(context, primitives) && !(context->state.enable.bits & EnableLighting)) {
+    if (chipTransformed && DriverTransforms(context, primitives) && !LightingOn(context)) {
         ScaleColors(context);
     }
 }
@@ -156,7 +156,7 @@ void HideEdges(GLContext* context) {
 
 void FlushImmediateBatch(GLContext* context) {
     ImmediateBatch& batch = context->geometry.batch;
-    if (batch.form == BatchForm::Closed || !(context->state.enable.bits & EnableLighting)) {
+    if (batch.form == BatchForm::Closed || !LightingOn(context)) {
         return;
     }
     if (DriverTransforms(context, ClassOfMode(context->geometry.mode))) {

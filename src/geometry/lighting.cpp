@@ -282,7 +282,7 @@ static void LightVertexIndexFog(GLContext* context, int face, Vertex* vertex) {
 
 static void PickLightingProc(GLContext* context) {
     GeometryProcs& procs = context->geometry.procs;
-    const bool on = context->state.enable.bits & EnableLighting, rgba = context->visual.rgba;
+    const bool on = LightingOn(context), rgba = context->visual.rgba;
     const uint32_t fogged = RMF_VERTEX_FOG | RMF_SMOOTH;
     const bool fogIndex =
         !rgba && (context->validation.rasterModes & fogged) == fogged && context->renderMode == GL_RENDER;

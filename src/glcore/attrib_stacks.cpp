@@ -133,10 +133,8 @@ static constexpr AttribGroup Groups[] = {
 
 // The enables that come with a group.
 static void CopyGroupEnables(EnableState& to, const EnableState& from, const AttribGroup& group) {
-    to.bits = (to.bits & ~group.enables) | (from.appBits & group.enables);
-    to.appBits = (to.appBits & ~group.enables) | (from.appBits & group.enables);
+    to.bits = (to.bits & ~group.enables) | (from.bits & group.enables);
     switch (group.bit) {
-        case GL_ENABLE_BIT: to.bits = to.appBits; break;
         case GL_EVAL_BIT:
             to.map1 = from.map1;
             to.map2 = from.map2;

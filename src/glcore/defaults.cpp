@@ -117,7 +117,7 @@ static void InitFragments(GLContext* context) {
     AttribState& state = context->state;
     const Visual& visual = context->visual;
     state.fog = {.mode = GL_EXP, .coordinateSource = GL_FRAGMENT_DEPTH, .density = 1, .end = 1, .linearScale = 1};
-    state.depth = {.func = GL_LESS, .requestedFunc = GL_LESS, .writeMask = GL_TRUE, .clear = 1};
+    state.depth = {.func = GL_LESS, .writeMask = GL_TRUE, .clear = 1};
     const auto stencilMask = uint16_t((1u << visual.stencilBits) - 1);
     state.stencil = {.func = GL_ALWAYS,
                      .valueMask = stencilMask,
@@ -138,7 +138,7 @@ static void InitFragments(GLContext* context) {
                          .drawBuffer = drawBuffer,
                          .requestedDrawBuffer = drawBuffer};
     state.pixel.readBuffer = state.pixel.requestedReadBuffer = drawBuffer;
-    state.enable.bits = state.enable.appBits = EnableDither;
+    state.enable.bits = EnableDither;
 }
 
 // ---- Derived constants ---------------------------------------------------------------------------------------------

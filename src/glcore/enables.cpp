@@ -12,7 +12,7 @@ struct Switch {
     uint32_t bit;
     uint32_t dirty;
     GLenum count = 1;
-    uint32_t EnableState::*word = &EnableState::appBits;  // null: the word of the active texture unit
+    uint32_t EnableState::*word = &EnableState::bits;  // null: the word of the active texture unit
 };
 
 constexpr uint32_t VertexColorGroups = DIRTY_LIGHTING | DIRTY_POINT | DIRTY_LINE | DIRTY_POLYGON;
@@ -120,16 +120,12 @@ static void SetSwitch(GLenum cap, bool on) {
     if (!entry) {
         return SetGLError(GL_INVALID_ENUM);
     }
-    EnableState& enable = context->state.enable;
     uint32_t& word = WordOf(context, *entry);
     const uint32_t bit = entry->bit << (cap - entry->first);
     if (((word & bit) != 0) == on || (on && IsBarred(cap))) {
         return;
     }
     SetBits(word, bit, on);
-    if (&word == &enable.appBits) {
-        SetBits(enable.bits, bit, on);
-    }
     MarkDirty(context, entry->dirty);
     SwitchChanged(context, cap, on);
 }

@@ -67,6 +67,10 @@ inline bool HasMode(const GLContext* context, uint32_t modes) {
     return context->validation.rasterModes & modes;
 }
 
+// Whether the vertices are lit as the state says; a vertex program lights by itself.
+inline bool LightingOn(const GLContext* context) {
+    return (context->state.enable.bits & (EnableLighting | EnableVertexProgram)) == EnableLighting;
+}
 // Whether each point has the size that its vertex program gave it.
 inline bool ProgramSizesPoints(const GLContext* context) {
     constexpr uint32_t both = EnableVertexProgram | EnableProgramPointSize;

@@ -159,7 +159,7 @@ static bool GetFragmentState(const GLContext* context, GLenum name, QueryResult&
             return result.Color(&clear, 1);
         }
         case GL_DEPTH_WRITEMASK: return result.Bool(state.depth.writeMask);
-        case GL_DEPTH_FUNC: return result.Int(state.depth.requestedFunc);
+        case GL_DEPTH_FUNC: return result.Int(state.depth.func);
         case GL_ACCUM_CLEAR_VALUE: return result.Color(state.accumClear);
         // The 16-bit fields read with their sign.
         case GL_STENCIL_CLEAR_VALUE: return result.Int(int16_t(stencil.clear));

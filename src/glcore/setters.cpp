@@ -178,7 +178,7 @@ void APIENTRY ExecDepthFunc(GLenum func) {
         func = Config.zTestFunction + GL_NEVER - 1;
     }
     if (CheckEnum(IsCompareFunc(func))) {
-        context->state.depth.func = context->state.depth.requestedFunc = func;
+        context->state.depth.func = func;
         MarkDirty(context, DIRTY_DEPTH);
     }
 }

@@ -124,7 +124,7 @@ struct FogState {
 };
 
 struct DepthState {
-    GLenum func, requestedFunc;
+    GLenum func;
     uint8_t writeMask;
     double clear;
 };
@@ -214,8 +214,7 @@ enum TexUnitEnableBit : uint32_t {
 };
 
 struct EnableState {
-    uint32_t bits;     // EnableBit, in use
-    uint32_t appBits;  // the same as the application set them
+    uint32_t bits;  // EnableBit
     uint32_t texUnits[MaxTextureUnits];
     uint32_t lights, clipPlanes, map1, map2, multisample;
 };

@@ -10,7 +10,7 @@
 static bool SumsColors(const GLContext* context) {
     const uint32_t enables = context->state.enable.bits;
     const bool separateSpecular = context->state.lighting.model.colorControl == GL_SEPARATE_SPECULAR_COLOR;
-    return context->visual.rgba && (enables & EnableLighting ? separateSpecular : (enables & EnableColorSum) != 0);
+    return context->visual.rgba && (LightingOn(context) ? separateSpecular : (enables & EnableColorSum) != 0);
 }
 
 static uint32_t ColorModes(const GLContext* context) {
@@ -22,7 +22,9 @@ static uint32_t ColorModes(const GLContext* context) {
         return modes | (buffer.indexMask != uint32_t(context->buffers.front.redMax) ? RMF_WRITE_MASK : 0u);
     }
     modes |= RMF_RGBA;
-    modes |= enables & EnableColorLogicOp ? RMF_LOGIC_OP : enables & EnableBlend ? RMF_BLEND : 0u;
+    modes |= enables & EnableColorLogicOp                               ? RMF_LOGIC_OP
+             : enables & EnableBlend || StereoFlags & StereoTranslucent ? RMF_BLEND
+                                                                        : 0u;
     modes |= SumsColors(context) ? RMF_COLOR_SUM : 0u;
     modes |= enables & EnableAlphaTest ? RMF_ALPHA_TEST : 0u;
     const uint8_t* mask = buffer.colorMask;
@@ -54,7 +56,7 @@ static uint32_t DepthModes(const GLContext* context) {
     const uint32_t enables = context->state.enable.bits;
     const PolygonState& polygon = context->state.polygon;
     uint32_t modes = enables & EnableStencilTest && context->visual.hasStencil ? RMF_STENCIL : 0u;
-    if (!(enables & EnableDepthTest) || !context->visual.hasDepth) {
+    if (!(enables & EnableDepthTest) || StereoFlags & StereoTranslucent || !context->visual.hasDepth) {
         return modes;
     }
     modes |= RMF_DEPTH;
@@ -78,7 +80,7 @@ static uint32_t ShapeModes(const GLContext* context) {
     const uint32_t enables = context->state.enable.bits;
     uint32_t modes = context->state.lighting.shadeModel == GL_SMOOTH ? RMF_SMOOTH : 0u;
     if (enables & EnableVertexProgram ? enables & EnableProgramTwoSide
-                                      : enables & EnableLighting && context->state.lighting.model.twoSide) {
+                                      : LightingOn(context) && context->state.lighting.model.twoSide) {
         modes |= RMF_TWO_SIDED;
     }
     modes |= enables & EnableCullFace ? RMF_CULL : 0u;
@@ -133,7 +135,7 @@ uint32_t CoordinateNeeds(const GLContext* context) {
 
 static uint32_t LightingNeeds(const GLContext* context) {
     const LightingState& lighting = context->state.lighting;
-    if (!(context->state.enable.bits & EnableLighting)) {
+    if (!LightingOn(context)) {
         return 0;
     }
     if (lighting.model.localViewer) {
@@ -159,7 +161,7 @@ static void DeriveNeedMasks(GLContext* context) {
         needs.base |= VertexEyePosition;
     }
     needs.front = needs.back = needs.base | LightingNeeds(context);
-    if (enable.bits & EnableLighting || modes & (RMF_SMOOTH | RMF_VERTEX_FOG)) {
+    if (LightingOn(context) || modes & (RMF_SMOOTH | RMF_VERTEX_FOG)) {
         needs.front |= VertexFrontColor;
         needs.back |= modes & RMF_TWO_SIDED ? VertexBackColor : VertexFrontColor;
     }

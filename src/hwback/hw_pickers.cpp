@@ -17,7 +17,7 @@ static bool IsSmooth(const GLContext* context) {
 
 HwVertexContent HwContentOf(const GLContext* context) {
     const uint32_t enables = context->state.enable.bits;
-    if (enables & EnableLighting) {
+    if (LightingOn(context)) {
         return enables & EnableColorMaterial ? ContentNormalColor : ContentNormal;
     }
     return enables & EnableColorSum ? ContentTwoColors : ContentColor;

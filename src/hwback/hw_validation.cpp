@@ -11,12 +11,6 @@
 // What vertices bring, and the sizes, modes and stipples of what they make.
 constexpr uint32_t ShapeGroups = DIRTY_VERTICES | DIRTY_POINT | DIRTY_LINE | DIRTY_POLYGON;
 
-// A vertex program lights by itself.
-static void FollowLighting(GLContext* context) {
-    EnableState& enable = context->state.enable;
-    SetBits(enable.bits, EnableLighting, !(enable.bits & EnableVertexProgram) && enable.appBits & EnableLighting);
-}
-
 static void ChooseTransform(GLContext* context) {
     HwState& hw = context->hw;
     const bool software = NeedSoftwareTnl(context);
@@ -29,9 +23,6 @@ static void ChooseTransform(GLContext* context) {
 
 // Who draws what.
 static void ValidateChoices(GLContext* context) {
-    if (Changed(context, DIRTY_LIGHTING)) {
-        FollowLighting(context);
-    }
     if (Changed(context, DIRTY_FOG | DIRTY_BLEND | DIRTY_DEPTH | DIRTY_POLYGON)) {
         ValidateHwStereoState(context);
     }

@@ -15,18 +15,6 @@ static void SetStereoShift(GLContext* context) {
     SetRegister(context, REG_STEREO_OFFSET, parallel ? 0 : FloatBits(visual.stereoOffset), REG_DIRTY_STEREO);
 }
 
-static void TakeRequestedState(GLContext* context) {
-    AttribState& state = context->state;
-    constexpr uint32_t enables = EnableBlend | EnableDepthTest;
-    state.enable.bits = (state.enable.bits & ~enables) | (state.enable.appBits & enables);
-    state.polygon.frontMode = state.polygon.requestedFrontMode;
-    state.polygon.backMode = state.polygon.requestedBackMode;
-    ColorBufferState& buffer = state.colorBuffer;
-    buffer.blendSource = buffer.requestedBlendSource;
-    buffer.blendDestination = buffer.requestedBlendDestination;
-    buffer.packedBlendColor = buffer.requestedBlendColor;
-}
-
 // Draws outlines, or lets the whole scene shine through, in place of what the application set.
 static void ApplySeeThrough(GLContext* context) {
     const uint32_t view = StereoFlags & SeeThroughFlags;
@@ -34,18 +22,15 @@ static void ApplySeeThrough(GLContext* context) {
         return;
     }
     context->hw.seeThrough = view != 0;
-    TakeRequestedState(context);
-    AttribState& state = context->state;
-    if (view & StereoWireframe) {
-        state.polygon.frontMode = state.polygon.backMode = GL_LINE;
-    } else if (view & StereoTranslucent) {
-        state.enable.bits &= ~uint32_t(EnableDepthTest);
-        if (!(state.enable.bits & EnableBlend)) {
-            state.enable.bits |= EnableBlend;
-            state.colorBuffer.blendSource = state.colorBuffer.blendDestination = GL_CONSTANT_ALPHA;
-            state.colorBuffer.packedBlendColor = 0xCC;  // alpha
-        }
-    }
+    const bool outlines = view & StereoWireframe;
+    const bool blends = view & StereoTranslucent && !(context->state.enable.bits & EnableBlend);
+    PolygonState& polygon = context->state.polygon;
+    polygon.frontMode = outlines ? GL_LINE : polygon.requestedFrontMode;
+    polygon.backMode = outlines ? GL_LINE : polygon.requestedBackMode;
+    ColorBufferState& buffer = context->state.colorBuffer;
+    buffer.blendSource = blends ? GL_CONSTANT_ALPHA : buffer.requestedBlendSource;
+    buffer.blendDestination = blends ? GL_CONSTANT_ALPHA : buffer.requestedBlendDestination;
+    buffer.packedBlendColor = blends ? 0xCC : buffer.requestedBlendColor;  // alpha
     context->validation.dirtyGroups |= DIRTY_GENERIC | DIRTY_POLYGON | DIRTY_BLEND | DIRTY_DEPTH;
 }
 

@@ -8,10 +8,6 @@
 #include "device/device.h"
 #include "glcore/glcore.h"
 
-static bool LightingOn(const GLContext* context) {
-    return context->state.enable.bits & EnableLighting;
-}
-
 static void WriteFloats(GLContext* context, uint32_t address, const float* values, int count) {
     for (int i = 0; i < count; ++i) {
         WriteRegister(context, address + uint32_t(i) * 4, FloatBits(values[i]));

@@ -83,7 +83,7 @@ static bool MaterialsNeedDriver(const GLContext* context) {
     const uint32_t enables = context->state.enable.bits;
     const bool oneSideFollows =
         enables & EnableColorMaterial && lighting.model.twoSide && lighting.colorMaterialFace != GL_FRONT_AND_BACK;
-    return enables & EnableLighting && (context->hw.materialsInside || oneSideFollows);
+    return LightingOn(context) && (context->hw.materialsInside || oneSideFollows);
 }
 
 // The chip gets outlines and corners as lines and points: it doesn't know their face.
@@ -91,7 +91,7 @@ static bool UnfilledFacesNeedDriver(const GLContext* context) {
     const PolygonState& polygon = context->state.polygon;
     const uint32_t enables = context->state.enable.bits;
     const LightingState& lighting = context->state.lighting;
-    const bool litAsOne = enables & EnableLighting && (lighting.model.twoSide || lighting.shadeModel == GL_FLAT);
+    const bool litAsOne = LightingOn(context) && (lighting.model.twoSide || lighting.shadeModel == GL_FLAT);
     const bool hasSlope = polygon.offsetFactor != 0 && enables & (EnablePolygonOffsetPoint | EnablePolygonOffsetLine);
     return polygon.frontMode != GL_FILL && (context->hw.edgesHidden || litAsOne || hasSlope);
 }
