@@ -6,6 +6,7 @@
 #include "geometry/exponent_tables.h"
 #include "geometry/geometry.h"
 #include "glcore/glcore.h"
+#include "hwback/hwback.h"
 
 // ---- Vectors -------------------------------------------------------------------------------------------------------
 
@@ -116,15 +117,15 @@ static void ComputeDerivedMaterial(GLContext* context, DerivedMaterial* derived,
 }
 
 static void DeriveMaterials(GLContext* context, uint32_t front, uint32_t back) {
-    if (context->hw.swPathsActive) {
-        context->codegen.dirty |= CodeDirtyMaterials;
-        ComputeDerivedMaterial(context, &context->geometry.frontMaterial, context->state.lighting.front, front);
-        ComputeDerivedMaterial(context, &context->geometry.backMaterial, context->state.lighting.back, back);
-    }
+    context->codegen.dirty |= CodeDirtyMaterials;
+    ComputeDerivedMaterial(context, &context->geometry.frontMaterial, context->state.lighting.front, front);
+    ComputeDerivedMaterial(context, &context->geometry.backMaterial, context->state.lighting.back, back);
 }
 
 void UpdateMaterialState(GLContext* context, uint32_t front, uint32_t back) {
-    DeriveMaterials(context, front, back);
+    if (DriverTransformsSome(context)) {
+        DeriveMaterials(context, front, back);
+    }
     if (context->state.enable.bits & EnableVertexProgram) {  // which may read them
         MarkDirty(context, DIRTY_PROGRAM);
     }

@@ -22,7 +22,6 @@ static void InstallSoftwareProcs(GLContext* context) {
         .validate = Nop,
         .pickBlend = PickBlendProcs,
         .pickTextures = PickTextureProcs,
-        .pickBitmap = PickBitmapProc,
         .pickDrawBuffer = PickDrawBufferProcs,
         .pickDepth = PickDepthTestProc,
         .applyScissor = Nop,

@@ -142,7 +142,6 @@ void PickFogProcs(GLContext* context);
 void PickPointProcs(GLContext* context);
 void PickLineProcs(GLContext* context);
 void PickTriangleProcs(GLContext* context);
-void PickBitmapProc(GLContext* context);
 void PickPixelProcs(GLContext* context);
 void PickDrawBufferProcs(GLContext* context);
 void PickSpanProcs(GLContext* context);

@@ -3,6 +3,7 @@
 
 #include "geometry/geometry.h"
 #include "glcore/glcore.h"
+#include "hwback/hwback.h"
 #include "icd/entries.h"
 #include "vprog/vprog.h"
 
@@ -39,13 +40,10 @@ static void RecordHit(GLContext* context) {
 
 // The driver has to know how to work on a vertex even while the chip does so for all primitives.
 static void RefreshVertexProcs(GLContext* context) {
-    HwState& hw = context->hw;
-    if (!hw.swPathsActive) {
-        hw.swPathsActive = true;
+    if (!DriverTransformsSome(context)) {
         context->validation.dirtyGroups = DIRTY_LIGHTING;
         ValidateVertexProcs(context);
         context->validation.dirtyGroups = 0;
-        hw.swPathsActive = false;
     }
 }
 

@@ -284,7 +284,3 @@ void PickPixelProcs(GLContext* context) {
     state.modes = DerivePixelModes(context);
     DeriveFillColor(context);
 }
-
-void PickBitmapProc(GLContext* context) {
-    context->pixel.bitmap = RasterizeBitmapSw;
-}

@@ -329,7 +329,7 @@ struct ContextProcs {
     ContextProc flush, finish;  // glFlush and glFinish
     ContextProc finishEngine;   // submits everything and waits until the engine is idle
     ContextProc validate;       // run by the next drawing call after a state change
-    ContextProc pickBlend, pickTextures, pickBitmap, pickDrawBuffer, pickDepth;
+    ContextProc pickBlend, pickTextures, pickDrawBuffer, pickDepth;
     ContextProc applyScissor;
     bool (*applyViewport)(GLContext*);
 };

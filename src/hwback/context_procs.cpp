@@ -13,7 +13,6 @@ void InstallHwContextProcs(GLContext* context) {
         return;
     }
     procs.finishEngine = FinishHw;
-    procs.pickBitmap = Nop;  // after the rest
     procs.pickBlend = ValidateHwBlendState;
     procs.pickDrawBuffer = PickDrawBufferProcsHw;
     procs.pickDepth = ValidateHwDepthState;

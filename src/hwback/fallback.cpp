@@ -68,7 +68,6 @@ void ChooseHwPrimFallback(GLContext* context) {
     const bool all = !ChipDraws(context) || BuffersMissing(context) ||
                      (unable && !(context->appPatchFlags & PatchNoFallback)) || NeedsProcessor(context);
     constexpr uint16_t every = 0xFFFF & ~(1 << PrimNone);  // clears go through the chip
-    constexpr uint16_t classes = 1 << PrimPoints | 1 << PrimLines | 1 << PrimTriangles;
     const uint16_t former = hw.fallback;
     hw.fallback = all ? every : 0;
     uint32_t& modes = context->validation.rasterModes;
@@ -90,18 +89,13 @@ void ChooseHwPrimFallback(GLContext* context) {
         hw.fallback |= HasLargePoints(context) << PrimPoints;
         hw.fallback |= (context->state.line.integerWidth != 1) << PrimLines;
     }
-    const bool byProcessor = hw.fallback & classes;
-    if (byProcessor && (polygon.frontMode != GL_FILL || polygon.backMode != GL_FILL)) {
+    if (ProcessorDrawsSome(context) && (polygon.frontMode != GL_FILL || polygon.backMode != GL_FILL)) {
         hw.fallback = every;  // outlines and corners belong to their faces
     }
-    const bool software = hw.softwareTnl || byProcessor;
-    uint32_t& dirty = context->validation.dirtyGroups;
     // Others draw now; derived values of lights and textures weren't kept for them.
-    if (software != hw.swPathsActive || hw.fallback != former) {
-        dirty |= DIRTY_GENERIC | DIRTY_LIGHTING | DIRTY_TEXTURE;
+    if (hw.fallback != former) {
+        context->validation.dirtyGroups |= DIRTY_GENERIC | DIRTY_LIGHTING | DIRTY_TEXTURE;
     }
-    hw.swPathsActive = software;
-    hw.byProcessor = byProcessor;
 }
 
 void UpdateDirectVertexBar(GLContext* context) {
@@ -112,8 +106,8 @@ void UpdateDirectVertexBar(GLContext* context) {
     const bool onePixelWide = state.point.integerSize == 1 && state.line.integerWidth == 1;
     const bool canDo = Chosen.commandMode == 2 && context->device.bufferMode && !Chosen.disableFastToAGP &&
                        ChipModel != ModelQN1 && !(IsQM6OrQN3() && SharesEngine(context));
-    hw.copiesAttribs = !hw.swPathsActive && !hw.vertexStageOn && hw.emulation == Emulation::None && onePixelWide &&
-                       polygon.frontMode == GL_FILL && !everyFaceCulled &&
+    hw.copiesAttribs = !DriverTransformsSome(context) && !hw.vertexStageOn && hw.emulation == Emulation::None &&
+                       onePixelWide && polygon.frontMode == GL_FILL && !everyFaceCulled &&
                        !ChipRoundsPoints(context);  // which have a format of their own
     hw.directAllowed = canDo && hw.copiesAttribs && !AnyUnitOfKind(context, ThreeCoordinateKinds);
 }

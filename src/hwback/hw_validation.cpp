@@ -3,6 +3,7 @@
 #include "device/device.h"
 #include "geometry/geometry.h"
 #include "glcore/glcore.h"
+#include "hwback/hwback.h"
 #include "hwback/tnl_registers.h"
 #include "hwback/validators.h"
 #include "texture/texture.h"
@@ -48,7 +49,7 @@ static void ValidateChoices(GLContext* context) {
         ChooseHwPrimFallback(context);
     }
     constexpr uint32_t fragments = DIRTY_TEXTURE | DIRTY_BLEND | DIRTY_FOG | DIRTY_DEPTH | DIRTY_BUFFERS;
-    if (context->hw.byProcessor && Changed(context, fragments)) {
+    if (ProcessorDrawsSome(context) && Changed(context, fragments)) {
         context->validation.dirtyGroups |= DIRTY_GENERIC;
     }
 }
@@ -108,7 +109,7 @@ static void ValidatePlacement(GLContext* context) {
 // Whether the driver works on any vertices: it may also make texture coordinates for the chip.
 static bool DriverWorksOnVertices(const GLContext* context) {
     const HwState& hw = context->hw;
-    return hw.swPathsActive || hw.vertexStageOn || hw.emulation == Emulation::DepthComparison;
+    return DriverTransformsSome(context) || hw.vertexStageOn || hw.emulation == Emulation::DepthComparison;
 }
 
 // Each part runs when one of its groups of state changed, and may mark groups for the parts behind it.
@@ -137,7 +138,6 @@ void ValidateHwState(GLContext* context) {
         if (Changed(context, 0)) {
             ValidateBuffers(context);
             UpdateCullVertexPosition(context);
-            context->procs.pickBitmap(context);
         }
         if (Changed(context, DIRTY_VIEWPORT | DIRTY_SCISSOR | DIRTY_POLYGON_OFFSET)) {
             ValidatePlacement(context);

@@ -70,6 +70,14 @@ inline bool DriverTransforms(const GLContext* context, PrimClass primClass) {
     return context->hw.softwareTnl || FallsBack(context, primClass);
 }
 
+// The same for any class. What the processor draws with follows every change then, and so do derived lighting values.
+inline bool ProcessorDrawsSome(const GLContext* context) {
+    return context->hw.fallback & (1 << PrimPoints | 1 << PrimLines | 1 << PrimTriangles);
+}
+inline bool DriverTransformsSome(const GLContext* context) {
+    return context->hw.softwareTnl || ProcessorDrawsSome(context);
+}
+
 // Draws triangles, which the driver transforms, by their corners among some records.
 struct TriangleCorners;
 void RenderSharedTriangles(GLContext* context, Vertex* records, int count, const TriangleCorners& corners);

@@ -2,6 +2,7 @@
 // finds what has to be sent.
 #include "device/device.h"
 #include "glcore/glcore.h"
+#include "hwback/hwback.h"
 #include "hwback/validators.h"
 #include "swrast/swrast.h"
 
@@ -114,7 +115,7 @@ static uint32_t BlendEquationCode(GLenum equation) {
 
 void ValidateHwBlendState(GLContext* context) {
     HwState& hw = context->hw;
-    if (hw.byProcessor) {
+    if (ProcessorDrawsSome(context)) {
         PickBlendProcs(context);
     }
     const bool on = HasMode(context, RMF_BLEND);

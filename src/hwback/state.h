@@ -100,8 +100,6 @@ struct HwState {
     int32_t stageCount;  // in use
     uint16_t fallback;   // one bit for each code of primitives that the software draws
     bool drawsColors;    // see ChipDraws
-    bool byProcessor;    // so are some classes: what it draws them with follows every change
-    bool swPathsActive;  // the driver transforms some class: derived lighting values are kept
 
     bool softwareTnl;    // the driver transforms, not the chip
     bool reopenRequest;  // the next primitive can't go on with the open packet

@@ -171,7 +171,7 @@ static bool ChipDrawsSomething(const GLContext* context) {
 
 void ValidateHwTextures(GLContext* context) {
     HwState& hw = context->hw;
-    if (hw.byProcessor) {
+    if (ProcessorDrawsSome(context)) {
         PickTextureProcs(context);
     }
     const bool byChip = ChipDrawsSomething(context);
