@@ -91,6 +91,7 @@ void ColorMaterialChanged(GLContext* context) {
 static void SwitchChanged(GLContext* context, GLenum cap, bool on) {
     switch (cap) {
         case GL_COLOR_MATERIAL:
+        case GL_VERTEX_PROGRAM_ARB:  // which takes lighting away
         case GL_LIGHTING: ColorMaterialChanged(context); break;
         case GL_RESCALE_NORMAL: context->hw.dirty |= REG_DIRTY_NORMAL_MATRIX; break;
         case GL_CULL_FACE:
