@@ -78,23 +78,8 @@ static void TellOwnBuffers(GLContext* context) {
 }
 
 static uint32_t ClearEnable1(const GLContext* context, uint32_t kind) {
-    if (ChipFamily != 2048) {
-        return 0x00592140;
-    }
-    uint32_t enable = 0x06802040;
-    if (context->buffers.drawable->coarseZMode & 1 || kind & ClearPackedKind || Config.noTileZTest) {
-        enable &= ~(1u << 23);
-    }
-    return enable | (Config.arbiterSafeMode ? 0x400000u : 0u) | (Config.dynArb3D ? 0x100u : 0u) |
-           (Config.arbFavEng ? 0x200u : 0u);
-}
-
-static uint32_t ClearSetupWord() {
-    if (ChipFamily != 2048) {
-        return 0x300000A8;
-    }
-    return (Config.snap6Mode ? 0x30000C28u : 0x30000428u) | (Chosen.pDrop ? 0x100u : 0u) |
-           (Chosen.ptsDrop ? 0x400000u : 0u);
+    const bool noTiles = ChipFamily == 2048 && (context->buffers.drawable->coarseZMode & 1 || kind & ClearPackedKind);
+    return context->device.plainEnable1 & ~(noTiles ? uint32_t(ENABLE1_TILE_Z_TEST) : 0u);
 }
 
 // The chip wants some colour buffers on 8-pixel boundaries; the rest of the address is drawn to the right.
@@ -113,13 +98,12 @@ int DepthOffset(const GLContext* context) {
 }
 
 static void WriteClearTargets(GLContext* context, const HwClear& clear, int* xOffset) {
-    const RegisterImage& image = context->hw.built;
+    const RegisterImage& image = context->hw.wanted;
     const bool stereo = HasStereoPair(context->visual);
-    constexpr uint32_t logicOps = 0x0F000000, copy = 0x0C000000;
-    uint32_t format = (image[REG_COLORBUF] & ~logicOps) | copy, address = image[REG_COLOR_ADDR],
-             second = context->hw.wanted[REG_COLOR_ADDR2];
+    uint32_t format = (image[REG_COLORBUF] & ~COLORBUF_LOGIC_OP) | COLORBUF_COPY, address = image[REG_COLOR_ADDR],
+             second = image[REG_COLOR_ADDR2];
     if (const BufferRecord* surface = clear.colorSurface) {
-        format = (format & ~0xFFFu) | (uint32_t(surface->pitchBytes) / 4 & 0xFFF);
+        format = WithPitch(format, surface->pitchBytes);
         address = VideoMemoryOffset(context, surface->address) / 2;
         second = surface->secondAddress ? VideoMemoryOffset(context, surface->secondAddress) / 2 : second;
         *xOffset = AlignColorAddress(&address, surface->bytesPerPixel);
@@ -133,9 +117,9 @@ static void WriteClearTargets(GLContext* context, const HwClear& clear, int* xOf
 }
 
 static void SetCoarseZBits(GLContext* context, uint32_t bits) {
-    for (RegisterImage* image : {&context->hw.built, &context->hw.wanted}) {
-        uint32_t& control = (*image)[REG_BUFCTL];
-        control = (control & ~(BUFCTL_UPDATE_COARSE_Z | BUFCTL_TEST_COARSE_Z)) | bits;
+    HwState& hw = context->hw;
+    for (uint32_t* control : {&hw.built.bufferControl, &hw.wanted[REG_BUFCTL]}) {
+        *control = (*control & ~(BUFCTL_UPDATE_COARSE_Z | BUFCTL_TEST_COARSE_Z)) | bits;
     }
     context->hw.dirty |= REG_DIRTY_BUFCTL;
 }
@@ -156,7 +140,7 @@ void GiveUpCoarseZ(GLContext* context) {
 
 // So that what is drawn updates the coarse depth buffer.
 static void WriteCoarseZ(GLContext* context) {
-    const RegisterImage& image = context->hw.built;
+    const RegisterImage& image = context->hw.wanted;
     WriteRegister(context, REG_BUFCTL, image[REG_BUFCTL] | BUFCTL_UPDATE_COARSE_Z);
     for (uint32_t i = 0; i < 4; ++i) {
         WriteRegister(context, REG_COARSE_Z + i * 4, image[REG_COARSE_Z + i * 4]);
@@ -164,7 +148,7 @@ static void WriteCoarseZ(GLContext* context) {
 }
 
 static void WriteClearDepthState(GLContext* context) {
-    const RegisterImage& image = context->hw.built;
+    const RegisterImage& image = context->hw.wanted;
     if (context->device.coarseZValid) {
         WriteCoarseZ(context);
     }
@@ -172,7 +156,7 @@ static void WriteClearDepthState(GLContext* context) {
     WriteRegister(context, REG_DEPTH_ADDR, image[REG_DEPTH_ADDR]);
     WriteRegister(context, REG_COLOR_MASK, 0);
     if (HasStereoPair(context->visual)) {
-        WriteRegister(context, REG_DEPTH_ADDR2, context->hw.wanted[REG_DEPTH_ADDR2]);
+        WriteRegister(context, REG_DEPTH_ADDR2, image[REG_DEPTH_ADDR2]);
         WriteRegister(context, REG_COLOR_MASK2, 0);
     }
 }
@@ -230,7 +214,7 @@ static void EmitClearQuad(GLContext* context, const Box& rect, float depth, uint
 static void WriteClearQuad(GLContext* context, const Box& rect, float depth, uint32_t color) {
     WriteRegister(context, REG_VTX_WORDMASK, 0xF);
     WriteRegister(context, REG_VTX_SLOTS0, 0x6210);  // x, y, z, colour
-    WriteRegister(context, REG_PRIM_SETUP, ClearSetupWord());
+    WriteRegister(context, REG_PRIM_SETUP, PlacedTrianglesSetup());
     WriteRegister(context, REG_VTX_TEXDIM, 0x48);
     WriteRegister(context, REG_VTX_SIZE, Config.agpReq << 28 | ClearVertexWords << 20);
     if (context->appPatchFlags & PatchClearByVertexPath) {
@@ -245,7 +229,7 @@ static void WriteClearQuad(GLContext* context, const Box& rect, float depth, uin
 
 static void BuildHwClearPacket(GLContext* context, const HwClear& clear) {
     constexpr uint32_t colorMaskOn = ENABLE1_COLOR_MASK, depthMaskOn = ENABLE1_DEPTH_MASK;
-    const RegisterImage& image = context->hw.built;
+    const RegisterImage& image = context->hw.wanted;
     const bool masked = image[REG_ENABLE1] & colorMaskOn;
     const bool packed = clear.kind & ClearPackedKind;
     const uint32_t stencilMask = uint32_t(context->state.stencil.writeMask) << 24;
@@ -401,7 +385,7 @@ static uint32_t CoarseDepth(const GLContext* context, double depth, uint32_t sto
 static void HwClearCoarseZ(GLContext* context, uint32_t coarse, uint32_t stored) {
     PrepareOperation(context);
     TellOwnBuffers(context);
-    RegisterImage& image = context->hw.built;
+    RegisterImage& image = context->hw.wanted;
     uint32_t& extent = image[REG_COARSE_Z + 12];
     extent = (extent & 0xFFFF) | coarse;
     image[REG_DEPTH_CLEAR] = stored;

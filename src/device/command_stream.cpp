@@ -108,7 +108,7 @@ static void KickVertices(GLContext* context, uint32_t bytes) {
     if (ChipFamily >= 2048) {
         WriteRegister(context, REG_VTX_SIZE, FormatWord(context) | bytes / agp.vertexBytes);
     } else {
-        WriteRegister(context, REG_VB_COUNT, 0x40000000 | bytes / 4);
+        WriteRegister(context, REG_VB_COUNT, VertexCountGiven | bytes / 4);
     }
     WriteRegister(context, REG_VB_AUX, 0xFFFFFFFF);
     WriteRegister(context, REG_VB_KICK, KickWord(agp, false));
@@ -123,7 +123,7 @@ static void CompleteReservedBlock(GLContext* context) {
         RegWriteHeader | REG_PRIM_SETUP,
         agp.reservedSetup,
         RegWriteHeader | REG_VB_COUNT,
-        0x40000000,
+        VertexCountGiven,
         RegWriteHeader | REG_VB_KICK,
         KickWord(agp, true),
         VertexPacketHeader,
@@ -216,7 +216,7 @@ static void OpenAgpPacket(GLContext* context, uint32_t code, EndPrimProc end) {
     device.closeHook = end;
     WriteRegister(context, REG_VB_ADDR, DataAddress(agp));
     if (device.directVertexMode) {
-        ReserveBlock(context, 0x8050);
+        ReserveBlock(context, SETUP_INDEXED | SETUP_OWN_DATA);
         agp.stagingCursor = agp.stagingMark = AlignTo16(agp.stagingCursor);
     }
 }
@@ -239,7 +239,7 @@ static void OpenIndexed(GLContext* context, uint32_t code, EndPrimProc end) {
         device.closeHook = end;
         WriteRegister(context, REG_VB_ADDR, device.indexedVertices);
         PadCommandBuffer16(context);
-        ReserveBlock(context, 0x50);
+        ReserveBlock(context, SETUP_INDEXED);
     }
 }
 
@@ -279,10 +279,10 @@ static void EmitFlushMarker2048(GLContext* context) {
 
 static void EmitFlushToggle1024(GLContext* context) {
     const uint32_t enable0 = context->hw.wanted[REG_ENABLE0], enable1 = context->hw.wanted[REG_ENABLE1];
-    WriteRegister(context, REG_ENABLE1, enable1 | 0x208000);
+    WriteRegister(context, REG_ENABLE1, enable1 | ENABLE1_DRAIN_1024);
     WriteRegister(context, REG_ENABLE1, enable1);
     for (int i = 0; i < 8; ++i) {
-        WriteRegister(context, REG_ENABLE0, enable0 | 0x40200040);
+        WriteRegister(context, REG_ENABLE0, enable0 | ENABLE0_DRAIN_1024);
     }
     WriteRegister(context, REG_ENABLE0, enable0);
 }
@@ -291,7 +291,7 @@ static void EmitFlushToggle2048(GLContext* context) {
     const uint32_t enable0 = context->hw.wanted[REG_ENABLE0];
     WriteRegister(context, REG_ENABLE1, context->hw.wanted[REG_ENABLE1]);
     for (int i = 0; i < 4; ++i) {
-        WriteRegister(context, REG_ENABLE0, enable0 | 0x200040);
+        WriteRegister(context, REG_ENABLE0, enable0 | ENABLE0_DRAIN_2048);
     }
     WriteRegister(context, REG_ENABLE0, enable0);
 }
@@ -304,7 +304,8 @@ void SelectHwPrimFuncs(GLContext* context) {
     DeviceState& device = context->device;
     const bool buffer = Chosen.commandMode == 2;
     if (ChipFamily == 1024) {
-        HwPrimFuncs = {EmitFlushMarker1024, EmitFlushToggle1024, buffer ? 0x4000u : 0x4080u};
+        HwPrimFuncs = {EmitFlushMarker1024, EmitFlushToggle1024,
+                       SETUP_FAMILY_1024 | (buffer ? 0u : uint32_t(SETUP_IN_PACKET))};
     } else if (ChipFamily == 2048) {
         HwPrimFuncs = {EmitFlushMarker2048, EmitFlushToggle2048, 0};
     } else {

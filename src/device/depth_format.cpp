@@ -2,6 +2,7 @@
 #include "context/context.h"
 #include "device/clears.h"
 #include "glcore/glcore.h"
+#include "hwback/hwback.h"
 #include "swrast/swrast.h"
 
 // The field of REG_DEPTH that names the words, on family 1024 and on 2048.
@@ -19,13 +20,13 @@ static constexpr DepthFormatRow DepthFormats[] = {
 constexpr uint32_t DepthFormatField = 0x07F00000;
 
 static void SetDepthFormat(GLContext* context, DepthWords words, uint32_t farthest) {
-    RegisterImage& image = context->hw.built;
+    uint32_t& format = context->hw.built.depth;
     for (const DepthFormatRow& row : DepthFormats) {
         if (row.words == words) {
-            image[REG_DEPTH] = (image[REG_DEPTH] & ~DepthFormatField) | (ChipFamily == 2048 ? row.newer : row.older);
+            format = (format & ~DepthFormatField) | (ChipFamily == 2048 ? row.newer : row.older);
         }
     }
-    image[REG_DEPTH_CLEAR] = farthest;
+    context->hw.wanted[REG_DEPTH_CLEAR] = farthest;
     context->hw.dirty |= REG_DIRTY_DEPTH | REG_DIRTY_BUFCTL;
 }
 
@@ -41,7 +42,7 @@ void ChooseDepthFormat(GLContext* context, SwDepthBuffer* buffer) {
     const DepthWords words = WordsWithoutStencil(context);
     InitDepthBuffer(buffer, words);
     if (bits > 16 && bits <= 24) {
-        context->hw.built[REG_STENCIL_0] = 0x03000000;
+        SetRegister(context, REG_STENCIL_0, 0x03000000, REG_DIRTY_STENCIL);
     }
     if (ChipFamily >= 1024 && !context->visual.memoryDC) {
         buffer->clear = HwClearDepth;
@@ -84,7 +85,7 @@ void EnableStencilInDepthBuffer(GLContext* context) {
     const DepthWords to =
         AppHwFlags & HwShortDepthExponent ? DepthWords::Float5_19Stencil : DepthWords::Float7_17Stencil;
     ConvertWindowDepth(context, to);
-    SetDepthFormat(context, to, EncodeDepth(to, DecodeDepth(from, context->hw.built[REG_DEPTH_CLEAR])));
+    SetDepthFormat(context, to, EncodeDepth(to, DecodeDepth(from, context->hw.wanted[REG_DEPTH_CLEAR])));
     context->appPatchFlags |= PatchStencilInDepth;
     FormatDepthBuffer(&buffers.depth, to);
     FormatDepthBuffer(&buffers.stereoDepth, to);

@@ -79,6 +79,16 @@ struct HwPrimFuncTable {
     uint32_t setupBits;  // in every primitive's setup word
 };
 extern HwPrimFuncTable HwPrimFuncs;
+// What the settings add to every setup word of family 2048.
+inline uint32_t SetupSettings2048() {
+    return (Config.snap6Mode ? SETUP2048_SNAP6 : 0u) | (Chosen.pDrop ? SETUP2048_P_DROP : 0u) |
+           (Chosen.ptsDrop ? SETUP2048_PTS_DROP : 0u);
+}
+// The setup word of filled triangles that the driver places, outside the application's primitives.
+inline uint32_t PlacedTrianglesSetup() {
+    return SETUP_TRIANGLE_END | SETUP_TRIANGLES | SETUP_ALWAYS |
+           (ChipFamily == 2048 ? SETUP2048_PLACED | SetupSettings2048() : uint32_t(SETUP_IN_PACKET));
+}
 // Fills the table, and gives a context the procedures that open its primitives.
 void SelectHwPrimFuncs(GLContext* context);
 

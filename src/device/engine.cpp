@@ -53,18 +53,18 @@ void FinishHw(GLContext* context) {
 
 struct InitialRegister {
     uint32_t address;
-    uint32_t family1024, family2048, older;
+    uint32_t family1024, family2048;
 };
 
 constexpr InitialRegister Same(uint32_t address, uint32_t value) {
-    return {address, value, value, value};
+    return {address, value, value};
 }
 
 static constexpr InitialRegister InitialRegisters[] = {
-    {REG_BUFCTL, 0x04000000, 0x84060000, 0x04000000},
+    {REG_BUFCTL, 0x04000000, 0x84060000},
     Same(REG_BUFCTL1, 0x3F800000),
-    {REG_ENABLE0, 0x001000A0, 0x203180A4, 0},
-    {REG_ENABLE1, 0x00592140, 0x06802040, 0},
+    {REG_ENABLE0, 0x001000A0, 0x203180A4},
+    {REG_ENABLE1, 0x00592140, 0x06802040},
     Same(REG_DEPTH, 0xF0030000),
     Same(REG_DEPTH_MASK, 0xFFFFFFFF),
     Same(REG_COLOR_MASK, 0xFFFFFFFF),
@@ -74,15 +74,15 @@ static constexpr InitialRegister InitialRegisters[] = {
     Same(REG_FOG, 0x04000000),
     Same(REG_BLEND_0, 0x00010001),
     Same(REG_CLIP_Y, 0x60000000),
-    {REG_CONFIG, 0x00F0F0F0, 0xFE000000, 0},
-    {REG_CONFIG + 4, 0x0000F0F0, 0x0000F0F0, 0},
-    {REG_CONFIG + 8, 0xF1111F1F, 0xF1111F1F, 0},
-    {REG_CONFIG + 12, 0, 0xFE000031, 0},
-    {REG_TEX_UNIT, 0x00030004, 0x00030004, 0},
+    {REG_CONFIG, 0x00F0F0F0, 0xFE000000},
+    {REG_CONFIG + 4, 0x0000F0F0, 0x0000F0F0},
+    {REG_CONFIG + 8, 0xF1111F1F, 0xF1111F1F},
+    {REG_CONFIG + 12, 0, 0xFE000031},
+    {REG_TEX_UNIT, 0x00030004, 0x00030004},
     Same(REG_TEX_UNIT + TexUnitBlock, 0x00030000),
     Same(REG_TEX_UNIT + 2 * TexUnitBlock, 0x00030000),
     Same(REG_TEX_UNIT + 3 * TexUnitBlock, 0x00030000),
-    {REG_STAGE_COLOR, 0x60510500, 0x60510500, 0},
+    {REG_STAGE_COLOR, 0x60510500, 0x60510500},
     Same(REG_STAGE_COLOR + 4, 0x14515400),
     Same(REG_STAGE_COLOR + 8, 0x14515400),
     Same(REG_STAGE_COLOR + 12, 0x14515400),
@@ -90,9 +90,9 @@ static constexpr InitialRegister InitialRegisters[] = {
     Same(REG_STAGE_ALPHA + 4, 0x18C6A000),
     Same(REG_STAGE_ALPHA + 8, 0x18C6A000),
     Same(REG_STAGE_ALPHA + 12, 0x18C6A000),
-    {REG_TNL_CTL1, 0, 0x00120000, 0},
-    {REG_PS_CONFIG, 0, 0xF8000018, 0},
-    {REG_DEPTH_CLEAR, 0, 0x0000FFFF, 0},
+    {REG_TNL_CTL1, 0, 0x00120000},
+    {REG_PS_CONFIG, 0, 0xF8000018},
+    {REG_DEPTH_CLEAR, 0, 0x0000FFFF},
     Same(REG_LIGHT_CTL0, 0x4000),
     Same(REG_LIGHT_CTL1, 0xFFFFF000),
     Same(REG_POINT_PARAM, 0x3F800000),      // smallest size 1
@@ -128,16 +128,16 @@ static constexpr TuningRow Tuning[] = {
     {&RegistryConfig::noZTxsMerge, REG_BUFCTL, 0x20000000, 0},
     {&RegistryConfig::xyLowR, REG_BUFCTL, 0x80000000, 0},
     {&RegistryConfig::disableClip, REG_TNL_CTL1, 0x3F0, 0},
-    {&RegistryConfig::disableCull, REG_TNL_CTL1, 0x8, 0},
+    {&RegistryConfig::disableCull, REG_TNL_CTL1, TNL_CTL1_KEEP_ALL_FACES, 0},
     {&RegistryConfig::disableReject, REG_TNL_CTL1, 0x4, 0},
-    {&RegistryConfig::noColorPerspective, REG_ENABLE0, 0, 1u << 15},
-    {&RegistryConfig::noFog, REG_ENABLE0, 0, 1u << 3},
-    {&RegistryConfig::noFogPerspective, REG_ENABLE0, 0, 1u << 5},
+    {&RegistryConfig::noColorPerspective, REG_ENABLE0, 0, ENABLE0_COLOR_PERSPECTIVE},
+    {&RegistryConfig::noFog, REG_ENABLE0, 0, ENABLE0_FOG},
+    {&RegistryConfig::noFogPerspective, REG_ENABLE0, 0, ENABLE0_FOG_PERSPECTIVE},
     {&RegistryConfig::noTexCache, REG_ENABLE0, 0, 1u << 7},
     {&RegistryConfig::dynArb3D, REG_ENABLE1, 0x100, 0},
     {&RegistryConfig::arbiterSafeMode, REG_ENABLE1, 0x400000, 0},
     {&RegistryConfig::arbFavEng, REG_ENABLE1, 0x200, 0},
-    {&RegistryConfig::noTileZTest, REG_ENABLE1, 0, 1u << 23},
+    {&RegistryConfig::noTileZTest, REG_ENABLE1, 0, ENABLE1_TILE_Z_TEST},
     {&RegistryConfig::psSafeMode, REG_PS_CONFIG, 0x02000000, 0},
     {&RegistryConfig::disablePSPixelNum, REG_PS_CONFIG, 0, 0xF8000000},
     {&RegistryConfig::disLTMCrt, REG_TNL_CTL2048, 0x4000, 0},
@@ -167,7 +167,6 @@ static void ApplyTuning(RegisterImage& image) {
             image[row.address] = (image[row.address] | row.set) & ~row.clear;
         }
     }
-    image[REG_ENABLE1] |= Chosen.ptDrop ? 0x10000u : 0u;
     TuneGuardBand(image);
     if (Config.zSwizzle && Config.zSwizzleMode) {
         image[REG_DEPTH] |= 0x08000000;
@@ -189,7 +188,7 @@ static void ApplyTuning(RegisterImage& image) {
 static void BuildImage(GLContext* context, RegisterImage& image) {
     image = {};
     for (const InitialRegister& row : InitialRegisters) {
-        image[row.address] = ChipFamily == 1024 ? row.family1024 : ChipFamily == 2048 ? row.family2048 : row.older;
+        image[row.address] = ChipFamily == 2048 ? row.family2048 : row.family1024;
     }
     if (context->applicationId == AppViewperf6) {
         image[REG_BUFCTL1] = 0x3F7FFF00;
@@ -202,6 +201,8 @@ static void BuildImage(GLContext* context, RegisterImage& image) {
     image[REG_TNL_CTL1] |= !context->device.fsaaOn && narrow ? 0x55008 : 0x2A808;
     BuildMaterials(image);
     ApplyTuning(image);
+    context->device.plainEnable1 = image[REG_ENABLE1];
+    image[REG_ENABLE1] |= Chosen.ptDrop ? ENABLE1_PT_DROP : 0u;
 }
 
 static void SendImage(GLContext* context, const RegisterImage& image) {
@@ -244,10 +245,20 @@ void InitEngine3D(GLContext* context) {
         context->buffers.drawable->coarseZ.surface && !(ChipFamily < 2048 && AppHwFlags & HwNoCoarseZ1024);
     device.coarseZValid = device.coarseZOn;
     device.fsaaOn = context->buffers.drawable->supersampled.surface != nullptr;
-    BuildImage(context, context->hw.built);
+    RegisterImage& image = context->hw.wanted;
+    BuildImage(context, image);
     SetUpEngineStereo(context);
-    SendImage(context, context->hw.built);
-    context->hw.wanted = context->hw.built;
+    SendImage(context, image);
+    context->hw.built = {
+        .enable0 = image[REG_ENABLE0],
+        .enable1 = image[REG_ENABLE1],
+        .bufferControl = image[REG_BUFCTL],
+        .depth = image[REG_DEPTH],
+        .colorBuffer = image[REG_COLORBUF],
+        .transform = image[REG_TNL_CTL0],
+        .lighting = image[REG_LIGHT_CTL0],
+        .lightKinds = image[REG_LIGHT_CTL1],
+    };
 
     SelectHwPrimFuncs(context);
     HwPrimFuncs.endSequenceA(context);

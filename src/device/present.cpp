@@ -103,7 +103,7 @@ static void OnSwapFrame(GLContext* context) {
         context->device.fullStateRequest = true;
     }
     if (!Chosen.ptDrop) {
-        context->hw.built[REG_ENABLE1] &= ~0x10000u;
+        context->hw.built.enable1 &= ~uint32_t(ENABLE1_PT_DROP);
     }
     if (context->appPatchFlags & PatchFinishBeforeSwap) {
         context->procs.finishEngine(context);

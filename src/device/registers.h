@@ -122,6 +122,9 @@ enum Enable0Bit : uint32_t {
     ENABLE0_DEPTH_WRITE = 0x100000,  // of the whole word, stencil included
     ENABLE0_STENCIL = 0x400000,
     ENABLE0_CLIP_PLANES = 0x800000,
+    // Written in turns with the real word, they have the engine finish what it holds.
+    ENABLE0_DRAIN_1024 = 0x40200040,
+    ENABLE0_DRAIN_2048 = 0x200040,
 };
 enum Enable1Bit : uint32_t {
     ENABLE1_STEREO = 0x8,
@@ -129,31 +132,62 @@ enum Enable1Bit : uint32_t {
     ENABLE1_LINE_STIPPLE = 0x80,
     ENABLE1_DEPTH_MASK = 0x800,   // REG_DEPTH_MASK counts
     ENABLE1_COLOR_MASK = 0x4000,  // REG_COLOR_MASK counts
+    ENABLE1_PT_DROP = 0x10000,    // for tests of the chip
     ENABLE1_COMBINERS = 0x20000,
     ENABLE1_SECONDARY_COLOR = 0x40000,
     ENABLE1_ROUND_POINTS = 0x80000,
     ENABLE1_POLYGON_OFFSET = 0x100000,
+    ENABLE1_TILE_Z_TEST = 0x800000,  // family 2048
     ENABLE1_VERTEX_FOG = 0x2000000,
     // The alpha of the first texture unit decides over the fragment; then each next one.
     ENABLE1_MASK_UNIT = 0x10000000,
     ENABLE1_MASK_UNITS = 0xF0000000,
+    ENABLE1_DRAIN_1024 = 0x208000,  // as ENABLE0_DRAIN_1024
 };
+// REG_DEPTH and REG_COLORBUF.
+enum BufferWordBit : uint32_t {
+    BUFFER_PITCH = 0xFFF,  // dwords
+    DEPTH_FUNCTION = 0x70000,
+    COLORBUF_FORMAT = 0xFF0000,
+    COLORBUF_LOGIC_OP = 0xF000000,
+    COLORBUF_COPY = 0xC000000,  // the operation that only stores
+};
+constexpr uint32_t WithPitch(uint32_t word, int bytes) {
+    return (word & ~BUFFER_PITCH) | (uint32_t(bytes) / 4 & BUFFER_PITCH);
+}
 enum PrimSetupBit : uint32_t {
     SETUP_LINES = 0x4,
     SETUP_TRIANGLES = 0x8,
+    SETUP_ALWAYS = 0x20,
+    SETUP_INDEXED = 0x50,         // indices follow
+    SETUP_IN_PACKET = 0x80,       // the vertices stand among the commands
+    SETUP_PLACED_LINES = 0xA00,   // family 1024: the driver has transformed
     SETUP_OBJECT_SPACE = 0x2000,  // the chip transforms
+    SETUP_FAMILY_1024 = 0x4000,
+    SETUP_OWN_DATA = 0x8000,  // indexed vertices lie in the primitive's own data
     SETUP_COMMON = 0x01B00000,
-    SETUP_LINE_END = 0x20000000,      // the vertex whose colour a flat line takes,
+    SETUP_POINT_END = 0x10000000,     // the vertex whose colour a flat point takes,
+    SETUP_LINE_END = 0x20000000,      // a flat line,
     SETUP_TRIANGLE_END = 0x30000000,  // and a flat triangle
     SETUP_SMOOTH = 0x40000000,
     SETUP_CULL_CCW = 0x80000000,  // the culled triangles run counter-clockwise on the screen
+};
+// Family 2048 has some of them for itself.
+enum PrimSetup2048Bit : uint32_t {
+    SETUP2048_P_DROP = 0x100,  // these two for tests of the chip
+    SETUP2048_PTS_DROP = 0x4000,
+    SETUP2048_PLACED = 0x400,  // the driver has transformed
+    SETUP2048_SNAP6 = 0x800,   // places have 6 fraction bits, not 4
 };
 enum BufCtlBit : uint32_t {
     BUFCTL_POLYGON_MODE = 0x60000,  // 1 points, 2 lines, 3 filled
     BUFCTL_TEXTURE = 0x400000,
     BUFCTL_UPDATE_COARSE_Z = 0x08000000,
     BUFCTL_TEST_COARSE_Z = 0x10000000,
+    BUFCTL_COARSE_Z_RANGE = 0x40000000,  // in some modes
+    BUFCTL2_TALL_COARSE_Z = 0x100,       // of more than 1023 rows
 };
+constexpr uint32_t VertexCountGiven = 0x40000000;  // in REG_VB_COUNT
 enum TnlControlBit : uint32_t {
     TNL_CTL0_TWO_SIDE = 0x1,
     TNL_CTL0_SINGLE_COLOR = 0x2,  // highlights are part of the primary colour
@@ -163,7 +197,7 @@ enum TnlControlBit : uint32_t {
     TNL_CTL0_FRONT_IS_CCW = 0x10,
     TNL_CTL1_KEEP_ALL_FACES = 0x8,
     TNL_CTL2048_POINT_ATTENUATION = 0x8,
-    TNL_CTL2048_CLIP_PLANES = 0x80,
+    TNL_CTL2048_CLIP_PLANES = 0x6E0,
 };
 enum LightControlBit : uint32_t {
     LIGHT_CTL0_LIGHTS = 0x3FF,  // one for each
@@ -172,10 +206,13 @@ enum LightControlBit : uint32_t {
     LIGHT_CTL0_NORMALIZE = 0x2000,
     LIGHT_CTL0_VERTEX_COLOR = 0x4000,
     LIGHT_CTL0_TWO_VERTEX_COLORS = 0x8000,
+    LIGHT_CTL0_FOG_FORM = 0xF0000,
     LIGHT_CTL0_FOG = 0x20000,
     LIGHT_CTL0_FOG_EXP = 0x40000,
     LIGHT_CTL0_FOG_EXP2 = 0x80000,
     LIGHT_CTL0_FOG_LINEAR = 0xC0000,
+    LIGHT_CTL0_NO_FOG = 0x500000,
+    LIGHT_CTL0_MATERIAL_COLORS = 0xAAA00000,  // two bits for each colour of a material
 };
 
 // A texture unit's control word.

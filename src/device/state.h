@@ -73,8 +73,8 @@ struct DrawableBuffers {
     uint32_t mask;          // the buffers that the last validation made in their usual storage
     BufferRecord front, back, accum, supersampled, supersampleScratch, depth, stereoDepth, coarseZ, stereoCoarseZ,
         stencil;
-    bool fsaa;       // contexts draw into the supersampled buffer,
-    bool twiceRows;  // which has two rows for each of the window's, else it is as large
+    bool fsaa;               // contexts draw into the supersampled buffer,
+    bool twiceRows;          // which has two rows for each of the window's, else it is as large
     bool imageInBackBuffer;  // too, reduced
     bool backBufferDrawn;    // over that image: expand it before the engine draws again
     uint32_t coarseZMode;    // the form of the coarse depth buffers, as Chosen.coarseZMode
@@ -154,6 +154,7 @@ struct DeviceState {
     HWND window;
     volatile uint8_t* registerWindow;  // null: the engine can only be asked through the display driver
     uint32_t bufferAddressBase;        // CPU address of video memory's first byte
+    uint32_t plainEnable1;             // REG_ENABLE1 as the settings have it, without the application's state
     bool fullStateRequest;             // the engine may have lost its state: send all of it with the next primitive
     bool dropQueue;                    // the surfaces that queued commands name are gone
     bool fsaaOn;                       // the engine draws into a supersampled image

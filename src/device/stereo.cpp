@@ -200,7 +200,6 @@ static void SwitchStereo(GLContext* context, bool on) {
     const Visual& visual = context->visual;
     NotifyVavArevod(on);
     context->device.stereoOn = on;
-    SetBits(context->hw.built[REG_ENABLE1], ENABLE1_STEREO, on);
     WriteStereoRegisters(context, on ? visual.stereoFunction : 0, on ? visual.stereoScale : 0,
                          on ? visual.stereoOffset : 0);
 }
@@ -219,7 +218,8 @@ void SetUpEngineStereo(GLContext* context) {
     context->device.stereoOn = visual.stereoActive;
     if (visual.stereoActive) {
         SwitchStereo(context, true);
-        RegisterImage& image = context->hw.built;
+        RegisterImage& image = context->hw.wanted;
+        image[REG_ENABLE1] |= ENABLE1_STEREO;
         WriteRegister(context, REG_COLOR_MASK2, image[REG_COLOR_MASK2] = image[REG_COLOR_MASK]);
         WriteRegister(context, REG_COLORBUF2, image[REG_COLORBUF2] = image[REG_COLORBUF]);
     }

@@ -66,7 +66,7 @@ static void SetupBitmapTextureState(GLContext* context, const BitmapTexture& tex
         {firstUnit + TEX_PITCH, EncodeTexturePitch(texture.width * 2) << 16},
         {REG_VTX_WORDMASK, (1u << VertexWords) - 1},
         {REG_VTX_SLOTS0, 0x09863210},  // x, y, z, 1 / w, colour, s, t
-        {REG_PRIM_SETUP, newer ? 0x30000428u : 0x300000A8u},
+        {REG_PRIM_SETUP, PlacedTrianglesSetup()},
         {REG_VTX_TEXDIM, 0},
         {REG_VTX_SIZE, VertexWords << 20},
     };

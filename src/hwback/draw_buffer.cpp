@@ -1,4 +1,6 @@
 // Where the chip draws: the colour buffer with its format and masks, the depth buffer and its coarse companion.
+#include <utility>
+
 #include "device/device.h"
 #include "glcore/glcore.h"
 #include "hwback/hwback.h"
@@ -47,18 +49,18 @@ static uint32_t ReverseNibble(uint32_t value) {
 }
 
 static void BuildColorFormat(GLContext* context) {
-    RegisterImage& image = context->hw.built;
+    BuiltWords& built = context->hw.built;
     const Visual& visual = context->visual;
     const ColorBufferState& state = context->state.colorBuffer;
     const uint32_t modes = context->validation.rasterModes;
     const BufferRecord* record = context->buffers.draw ? context->buffers.draw->record : nullptr;
     const ColorFormatRow* format = FindChipFormat(visual, record ? record->bytesPerPixel * 8 : 0);
 
-    constexpr uint32_t copy = 0xC;
-    const uint32_t logicOp = modes & RMF_LOGIC_OP ? ReverseNibble(state.logicOp - GL_CLEAR) : copy;
-    image[REG_COLORBUF] = (image[REG_COLORBUF] & 0xF000FFFF) | (format ? format->code : 0) << 16 | logicOp << 24;
+    const uint32_t logicOp = modes & RMF_LOGIC_OP ? ReverseNibble(state.logicOp - GL_CLEAR) << 24 : COLORBUF_COPY;
+    built.colorBuffer =
+        (built.colorBuffer & ~(COLORBUF_FORMAT | COLORBUF_LOGIC_OP)) | (format ? format->code : 0) << 16 | logicOp;
 
-    SetBits(image[REG_ENABLE1], ENABLE1_COLOR_MASK, modes & RMF_WRITE_MASK && format);
+    SetBits(built.enable1, ENABLE1_COLOR_MASK, modes & RMF_WRITE_MASK && format);
     if (modes & RMF_WRITE_MASK && format) {
         const bool on = state.drawBuffer != GL_NONE;
         const uint32_t masks[4] = {visual.redMask, visual.greenMask, visual.blueMask, format->writableAlpha};
@@ -66,51 +68,36 @@ static void BuildColorFormat(GLContext* context) {
         for (int i = 0; i < 4; ++i) {
             mask |= on && state.colorMask[i] ? masks[i] : 0;
         }
-        image[REG_COLOR_MASK] = mask;
+        SetRegister(context, REG_COLOR_MASK, mask, REG_DIRTY_COLORBUF);
     }
-    CommitRegister(context, REG_COLOR_MASK, REG_DIRTY_COLORBUF);
 }
 
-static void BuildColorTarget(GLContext* context, const BufferRecord& record) {
-    RegisterImage& image = context->hw.built;
-    context->device.bufferAddressBase = GetPrimaryOffset();
-    image[REG_COLORBUF] = (image[REG_COLORBUF] & ~0xFFFu) | (uint32_t(record.pitchBytes) / 4 & 0xFFF);
-    image[REG_COLOR_ADDR] = VideoMemoryOffset(context, record.address) / 2;
+static void SetColorTarget(GLContext* context, const BufferRecord& record, uint32_t address) {
+    uint32_t& format = context->hw.built.colorBuffer;
+    format = WithPitch(format, record.pitchBytes);
+    SetRegister(context, REG_COLOR_ADDR, address, REG_DIRTY_COLORBUF);
     if (record.secondAddress) {
         SetRegister(context, REG_COLOR_ADDR2, VideoMemoryOffset(context, record.secondAddress) / 2, REG_DIRTY_COLORBUF);
     }
 }
 
-// On the chips that want colour buffers on 8-pixel boundaries the rest of a front buffer's address moves into the
-// vertices.
-static void SetBufferBaseOffset(GLContext* context, bool toFront) {
-    HwState& hw = context->hw;
+static uint32_t ColorAddress(GLContext* context, const BufferRecord& record) {
+    context->device.bufferAddressBase = GetPrimaryOffset();
+    return VideoMemoryOffset(context, record.address) / 2;
+}
+
+// For drawing that reaches the front buffer; null when it doesn't. On the chips that want colour buffers on 8-pixel
+// boundaries the rest of its address moves into the vertices.
+static void SetFrontTarget(GLContext* context, const BufferRecord* record) {
     uint32_t offset = 0;
-    if (toFront) {
-        offset = hw.built[REG_COLOR_ADDR] & 7;
-        hw.built[REG_COLOR_ADDR] &= ~7u;
-        offset >>= hw.built[REG_COLORBUF] >> 17 & 1;
+    if (record) {
+        const uint32_t address = ColorAddress(context, *record), rest = IsQM6OrQN3() ? address & 7 : 0;
+        offset = rest * 2 / uint32_t(record->bytesPerPixel);
+        SetColorTarget(context, *record, address - rest);
     }
-    const bool moved = hw.vertexXOffset != float(offset);
-    hw.vertexXOffset = float(offset);
-    if (moved) {
+    if (std::exchange(context->hw.vertexXOffset, float(offset)) != float(offset)) {
         ClipToClipBox(context);
     }
-}
-
-// For drawing that reaches the front buffer; null when it doesn't.
-static void BuildFrontTarget(GLContext* context, const BufferRecord* record) {
-    if (record) {
-        BuildColorTarget(context, *record);
-    }
-    if (IsQM6OrQN3()) {
-        SetBufferBaseOffset(context, record);
-    }
-}
-
-static void CommitColorTarget(GLContext* context) {
-    CommitRegister(context, REG_COLORBUF, REG_DIRTY_COLORBUF);
-    CommitRegister(context, REG_COLOR_ADDR, REG_DIRTY_COLORBUF);
 }
 
 void FollowFrontBuffer(GLContext* context) {
@@ -118,21 +105,21 @@ void FollowFrontBuffer(GLContext* context) {
     const BufferRecord* record = context->buffers.draw ? context->buffers.draw->record : nullptr;
     const bool toFront =
         context->buffers.drawBits & MaskFront && record && record->surface && !record->side.lockScratch;
-    BuildFrontTarget(context, toFront ? record : nullptr);
+    SetFrontTarget(context, toFront ? record : nullptr);
     if (toFront) {
-        CommitColorTarget(context);
+        SetRegister(context, REG_COLORBUF, context->hw.built.colorBuffer, REG_DIRTY_COLORBUF);
     }
 }
 
 static void BuildCoarseZ(GLContext* context) {
     const BufferRecord &coarse = context->buffers.drawable->coarseZ, &second = context->buffers.drawable->stereoCoarseZ;
-    RegisterImage& image = context->hw.built;
     if (!coarse.address || !context->device.coarseZOn) {
         return;
     }
-    constexpr uint32_t modes[] = {0, BUFCTL_TEST_COARSE_Z, 0, BUFCTL_TEST_COARSE_Z | 1u << 30, 1u << 30};
-    image[REG_BUFCTL] =
-        (image[REG_BUFCTL] & ~(BUFCTL_TEST_COARSE_Z | 1u << 30)) | modes[context->buffers.drawable->coarseZMode % 5];
+    constexpr uint32_t both = BUFCTL_TEST_COARSE_Z | BUFCTL_COARSE_Z_RANGE;
+    constexpr uint32_t modes[] = {0, BUFCTL_TEST_COARSE_Z, 0, both, BUFCTL_COARSE_Z_RANGE};
+    uint32_t& control = context->hw.built.bufferControl;
+    control = (control & ~both) | modes[context->buffers.drawable->coarseZMode % 5];
     const auto pitch = uint32_t(coarse.pitchBytes);
     const uint32_t words[] = {
         VideoMemoryOffset(context, coarse.address),
@@ -145,8 +132,7 @@ static void BuildCoarseZ(GLContext* context) {
         SetRegister(context, REG_COARSE_Z + i * 4, words[i], REG_DIRTY_BUFCTL);
     }
     if (ChipFamily == 2048) {
-        SetBits(image[REG_BUFCTL2], 1u << 8, coarse.height & 0x400);
-        CommitRegister(context, REG_BUFCTL2, REG_DIRTY_BUFCTL);
+        SetRegisterBits(context, REG_BUFCTL2, BUFCTL2_TALL_COARSE_Z, coarse.height & 0x400, REG_DIRTY_BUFCTL);
     }
 }
 
@@ -156,9 +142,9 @@ static void BuildDepthTarget(GLContext* context) {
     if (!depth.surface || !(context->visual.hasDepth || context->visual.hasStencil)) {
         return;
     }
-    RegisterImage& image = context->hw.built;
-    image[REG_DEPTH] = (image[REG_DEPTH] & ~0xFFFu) | (uint32_t(depth.pitchBytes) / 4 & 0xFFF);
-    image[REG_DEPTH_ADDR] = VideoMemoryOffset(context, depth.address) / 4;
+    uint32_t& format = context->hw.built.depth;
+    format = WithPitch(format, depth.pitchBytes);
+    SetRegister(context, REG_DEPTH_ADDR, VideoMemoryOffset(context, depth.address) / 4, REG_DIRTY_DEPTH);
     if (drawable.stereoDepth.address) {
         SetRegister(context, REG_DEPTH_ADDR2, VideoMemoryOffset(context, drawable.stereoDepth.address) / 4,
                     REG_DIRTY_DEPTH);
@@ -191,13 +177,13 @@ void PickDrawBufferProcsHw(GLContext* context) {
     BuildColorFormat(context);
     const uint32_t drawn = context->buffers.drawBits;
     const bool toFront = drawn & MaskFront && drawable->front.surface && drawable->front.address;
-    BuildFrontTarget(context, toFront ? &drawable->front : nullptr);
+    SetFrontTarget(context, toFront ? &drawable->front : nullptr);
     if (drawn & MaskBack) {
         const BufferRecord& back = context->device.fsaaOn ? drawable->supersampled : drawable->back;
         if (back.surface) {
-            BuildColorTarget(context, back);
+            SetColorTarget(context, back, ColorAddress(context, back));
         }
     }
-    CommitColorTarget(context);
+    SetRegister(context, REG_COLORBUF, context->hw.built.colorBuffer, REG_DIRTY_COLORBUF);
     BuildDepthTarget(context);
 }

@@ -28,48 +28,45 @@ static bool FogIsLinearByPixel(const FogState& fog) {
 
 static void BuildPixelFogRegs(GLContext* context) {
     const FogState& fog = context->state.fog;
-    RegisterImage& image = context->hw.built;
+    auto set = [context](uint32_t address, uint32_t word) { SetRegister(context, address, word, REG_DIRTY_FOG); };
     uint32_t form = fog.mode == GL_EXP2 ? FogExp2 : FogExp;
     float coefficient = fog.density;
     if (FogIsLinearByPixel(fog)) {
         form = FogLinear;
-        image[REG_FOG1] = uint32_t(FloatToFixed(fog.end, 6));
-        image[REG_FOG2] = uint32_t(FloatToFixed(fog.linearScale, 10));
+        set(REG_FOG1, uint32_t(FloatToFixed(fog.end, 6)));
+        set(REG_FOG2, uint32_t(FloatToFixed(fog.linearScale, 10)));
     } else if (fog.mode == GL_LINEAR) {  // an exponential one comes near
         coefficient = fog.start > 0.333f * fog.end ? 0 : 1.902f * fog.linearScale;
     }
     if (form != FogLinear) {
-        image[REG_FOG3] = FloatToFog18(coefficient) & 0x3FFFF;
+        set(REG_FOG3, FloatToFog18(coefficient) & 0x3FFFF);
     }
-    image[REG_FOG] = form | uint32_t(fog.byteColor[0]) << 16 | uint32_t(fog.byteColor[1]) << 8 | fog.byteColor[2];
+    set(REG_FOG, form | uint32_t(fog.byteColor[0]) << 16 | uint32_t(fog.byteColor[1]) << 8 | fog.byteColor[2]);
 }
 
 static void BuildVertexFogRegs(GLContext* context) {
     constexpr float ln2 = 0.69314718f;
     const FogState& fog = context->state.fog;
-    RegisterImage& image = context->hw.built;
-    image[REG_FOG] = FogByVertex | RoundChannel255(fog.color[0]) << 16 | RoundChannel255(fog.color[1]) << 8 |
-                     RoundChannel255(fog.color[2]);
-    uint32_t& control = image[REG_LIGHT_CTL0];
-    control = (control & ~0x500000u) | LIGHT_CTL0_FOG;
-    float words[3] = {BitsFloat(image[REG_TNL_FOG]), BitsFloat(image[REG_TNL_FOG + 4]),
-                      BitsFloat(image[REG_TNL_FOG + 8])};
+    SetRegister(context, REG_FOG,
+                FogByVertex | RoundChannel255(fog.color[0]) << 16 | RoundChannel255(fog.color[1]) << 8 |
+                    RoundChannel255(fog.color[2]),
+                REG_DIRTY_FOG);
+    uint32_t& control = context->hw.built.lighting;
+    control = (control & ~LIGHT_CTL0_NO_FOG) | LIGHT_CTL0_FOG;
+    auto set = [context](uint32_t word, float value) {
+        SetRegister(context, REG_TNL_FOG + word * 4, FloatBits(value), REG_DIRTY_TNL_FOG);
+    };
     switch (fog.mode) {
         case GL_LINEAR:
             control |= LIGHT_CTL0_FOG_LINEAR;
-            words[0] = fog.end;
-            words[1] = fog.linearScale;
+            set(0, fog.end);
+            set(1, fog.linearScale);
             break;
         case GL_EXP:
             control |= LIGHT_CTL0_FOG_EXP;
-            words[2] = -fog.density / ln2;
+            set(2, -fog.density / ln2);
             break;
-        default: control |= LIGHT_CTL0_FOG_EXP2; words[2] = -fog.density * fog.density / ln2;
-    }
-    for (uint32_t i = 0; i < 3; ++i) {
-        const uint32_t address = REG_TNL_FOG + i * 4;
-        image[address] = FloatBits(words[i]);
-        CommitRegister(context, address, REG_DIRTY_TNL_FOG);
+        default: control |= LIGHT_CTL0_FOG_EXP2; set(2, -fog.density * fog.density / ln2);
     }
 }
 
@@ -88,10 +85,11 @@ static bool LacksPixelFog(const GLContext* context) {
 void ValidateHwFog(GLContext* context) {
     HwState& hw = context->hw;
     ValidationState& validation = context->validation;
-    SetBits(hw.built[REG_ENABLE0], ENABLE0_FOG, context->state.enable.bits & EnableFog);
-    if (!(context->state.enable.bits & EnableFog)) {
-        hw.built[REG_ENABLE1] |= ENABLE1_VERTEX_FOG;
-        SetBits(hw.built[REG_LIGHT_CTL0], 0xF0000, false);
+    const bool on = context->state.enable.bits & EnableFog;
+    SetBits(hw.built.enable0, ENABLE0_FOG, on);
+    SetBits(hw.built.lighting, LIGHT_CTL0_FOG_FORM, false);
+    if (!on) {
+        hw.built.enable1 |= ENABLE1_VERTEX_FOG;
         return;
     }
     if (validation.rasterModes & RMF_FRAGMENT_FOG && LacksPixelFog(context)) {
@@ -102,8 +100,7 @@ void ValidateHwFog(GLContext* context) {
         hw.vertexFog = vertexFog;
         validation.dirtyGroups |= DIRTY_VERTICES;
     }
-    SetBits(hw.built[REG_LIGHT_CTL0], 0xF0000, false);
-    SetBits(hw.built[REG_ENABLE1], ENABLE1_VERTEX_FOG, vertexFog);
-    hw.built[REG_ENABLE0] |= ENABLE0_FOG_PERSPECTIVE;
+    SetBits(hw.built.enable1, ENABLE1_VERTEX_FOG, vertexFog);
+    hw.built.enable0 |= ENABLE0_FOG_PERSPECTIVE;
     vertexFog ? BuildVertexFogRegs(context) : BuildPixelFogRegs(context);
 }

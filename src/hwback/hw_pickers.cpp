@@ -33,15 +33,15 @@ static constexpr RenderProc NoRenderProcs[10] = {Nop, Nop, Nop, Nop, Nop, Nop, N
 // ---- Points --------------------------------------------------------------------------------------------------------
 
 static void BuildPointParams(GLContext* context) {
-    HwState& hw = context->hw;
     const PointState& point = context->state.point;
     const uint32_t sizes[3] = {FloatBits(point.size), FloatBits(point.sizeMin), FloatBits(point.sizeMax)};
     for (uint32_t i = 0; i < 3; ++i) {
         SetRegister(context, REG_POINT_PARAM + i * 4, sizes[i], REG_DIRTY_POINT_PARAM);
         SetRegister(context, REG_POINT_PARAM3 + i * 4, FloatBits(point.attenuation[i]), REG_DIRTY_POINT_PARAM);
     }
-    SetBits(hw.built[REG_TNL_CTL2048], TNL_CTL2048_POINT_ATTENUATION, DistanceSizesPoints(context));
-    SetBits(hw.built[REG_ENABLE1], ENABLE1_ROUND_POINTS, context->state.enable.bits & EnablePointSmooth);
+    SetRegisterBits(context, REG_TNL_CTL2048, TNL_CTL2048_POINT_ATTENUATION, DistanceSizesPoints(context),
+                    REG_DIRTY_POINT_PARAM);
+    SetBits(context->hw.built.enable1, ENABLE1_ROUND_POINTS, context->state.enable.bits & EnablePointSmooth);
 }
 
 static void PickPoints(GLContext* context, const HwEmitters& objectEmitters) {
@@ -55,7 +55,7 @@ static void PickPoints(GLContext* context, const HwEmitters& objectEmitters) {
     if (ChipFamily == 2048) {
         BuildPointParams(context);
     }
-    hw.setupWords[ClassPoints] = 0x10000020;
+    hw.setupWords[ClassPoints] = SETUP_POINT_END | SETUP_ALWAYS;
     if (byDriver) {
         const HwEmitters emitters = FindWindowEmitters(context, ClassPoints);
         hw.formats[ClassPoints] = emitters.format;
@@ -82,11 +82,11 @@ static void PickLines(GLContext* context, const HwEmitters& objectEmitters) {
     if (FallsBack(context, PrimLines)) {
         return PickLineProcs(context);
     }
-    hw.setupWords[ClassLines] = (IsSmooth(context) ? SETUP_SMOOTH : SETUP_LINE_END) | SETUP_LINES | 0x20;
+    hw.setupWords[ClassLines] = (IsSmooth(context) ? SETUP_SMOOTH : SETUP_LINE_END) | SETUP_LINES | SETUP_ALWAYS;
     if (byDriver) {
         const HwEmitters emitters = FindWindowEmitters(context, ClassLines);
         hw.formats[ClassLines] = emitters.format;
-        hw.setupWords[ClassLines] |= ChipFamily == 2048 ? 0u : 0xA00u;
+        hw.setupWords[ClassLines] |= ChipFamily == 2048 ? 0u : uint32_t(SETUP_PLACED_LINES);
         hw.emitLine = emitters.row->line;
         hw.writeVertices[ClassLines] = emitters.row->vertices;
         procs.line = ChooseWindowLine(context);
@@ -114,7 +114,7 @@ static void PickPolygonMode(GLContext* context, TriangleProc emitter) {
 
     if (ChipFamily == 2048) {
         const uint32_t code = polygonMode == GL_FILL ? 3 : polygonMode == GL_LINE ? 2 : 1;
-        hw.built[REG_BUFCTL] = (hw.built[REG_BUFCTL] & ~uint32_t(BUFCTL_POLYGON_MODE)) | code << 17;
+        hw.built.bufferControl = (hw.built.bufferControl & ~uint32_t(BUFCTL_POLYGON_MODE)) | code << 17;
     }
     if (polygonMode == GL_FILL) {
         return;
@@ -144,7 +144,7 @@ static void PickTriangles(GLContext* context, const HwEmitters& objectEmitters) 
             hw.emitTriangle = emitters.row->triangle;
             hw.writeVertices[ClassTriangles] = emitters.row->vertices;
             ChooseWindowTriangle(context);
-            SetBits(hw.built[REG_BUFCTL], BUFCTL_POLYGON_MODE, ChipFamily == 2048);  // filled: the driver sees to it
+            SetBits(hw.built.bufferControl, BUFCTL_POLYGON_MODE, ChipFamily == 2048);  // filled: the driver sees to it
         }
         PutRenderProcs(context, GL_TRIANGLES, GL_POLYGON, SwRenderProcs);
         return;

@@ -14,6 +14,20 @@ inline bool ChipDraws(const GLContext* context) {
     return context->hw.drawsColors;
 }
 
+// Gives a register its word, and marks its group (RegDirtyBit) when it had another.
+inline void SetRegister(GLContext* context, uint32_t address, uint32_t value, uint32_t dirtyBit) {
+    HwState& hw = context->hw;
+    if (hw.wanted[address] != value) {
+        hw.wanted[address] = value;
+        hw.dirty |= dirtyBit;
+    }
+}
+// The same with some of its bits.
+inline void SetRegisterBits(GLContext* context, uint32_t address, uint32_t bits, bool on, uint32_t dirtyBit) {
+    const uint32_t former = context->hw.wanted[address];
+    SetRegister(context, address, on ? former | bits : former & ~bits, dirtyBit);
+}
+
 // Sends what changed before a primitive of this code opens, and says by the open state whether it goes on or begins.
 void EmitDirtyHwState(GLContext* context, uint32_t code);
 // Sends every register.

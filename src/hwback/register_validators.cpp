@@ -1,5 +1,7 @@
-// From GL state to the chip's registers: depth, stencil, blending, alpha test, culling, offset; and the comparison that
-// finds what has to be sent.
+// From GL state to the chip's registers: depth, stencil, blending, alpha test, culling, offset; and the words that are
+// ready only when all parts are through.
+#include <bit>
+
 #include "device/device.h"
 #include "glcore/glcore.h"
 #include "hwback/hwback.h"
@@ -9,21 +11,21 @@
 // ---- Depth and stencil ---------------------------------------------------------------------------------------------
 
 static void ValidateDepthTest(GLContext* context) {
-    RegisterImage& image = context->hw.built;
+    BuiltWords& built = context->hw.built;
     const DepthState& depth = context->state.depth;
     const bool on = HasMode(context, RMF_DEPTH), writes = on && depth.writeMask;
-    SetBits(image[REG_ENABLE0], ENABLE0_DEPTH_TEST, on);
-    SetBits(image[REG_ENABLE0], ENABLE0_DEPTH_WRITE, writes);
+    SetBits(built.enable0, ENABLE0_DEPTH_TEST, on);
+    SetBits(built.enable0, ENABLE0_DEPTH_WRITE, writes);
     if (!on) {
         return;
     }
     const bool lessAsLequal = depth.func == GL_LESS && context->appPatchFlags & PatchLessAsLequal;
     const uint32_t function = lessAsLequal ? GL_LEQUAL - GL_NEVER : depth.func - GL_NEVER;
-    image[REG_DEPTH] = (image[REG_DEPTH] & ~0x70000u) | (function & 7) << 16;
+    built.depth = (built.depth & ~DEPTH_FUNCTION) | (function & 7) << 16;
     if (writes && context->device.coarseZOn) {
-        image[REG_BUFCTL] |= BUFCTL_UPDATE_COARSE_Z;
+        built.bufferControl |= BUFCTL_UPDATE_COARSE_Z;
     } else if (!writes && ChipFamily == 1024) {
-        image[REG_BUFCTL] &= ~uint32_t(BUFCTL_UPDATE_COARSE_Z);
+        built.bufferControl &= ~uint32_t(BUFCTL_UPDATE_COARSE_Z);
     }
 }
 
@@ -41,26 +43,26 @@ static uint32_t StencilActionCode(GLenum action) {
 }
 
 static void ValidateStencilTest(GLContext* context) {
-    RegisterImage& image = context->hw.built;
+    BuiltWords& built = context->hw.built;
     const StencilState& state = context->state.stencil;
     const bool on = HasMode(context, RMF_STENCIL);
-    SetBits(image[REG_ENABLE0], ENABLE0_STENCIL, on);
-    SetBits(image[REG_ENABLE1], ENABLE1_DEPTH_MASK, false);
+    SetBits(built.enable0, ENABLE0_STENCIL, on);
+    SetBits(built.enable1, ENABLE1_DEPTH_MASK, false);
     if (!on) {
         return;
     }
     const uint32_t writeMask = uint32_t(state.writeMask & 0xFF) << 24;
-    if (!(image[REG_ENABLE0] & ENABLE0_DEPTH_WRITE)) {  // depth keeps its part of the words
-        image[REG_ENABLE0] |= ENABLE0_DEPTH_WRITE;
-        image[REG_ENABLE1] |= ENABLE1_DEPTH_MASK;
+    if (!(built.enable0 & ENABLE0_DEPTH_WRITE)) {  // depth keeps its part of the words
+        built.enable0 |= ENABLE0_DEPTH_WRITE;
+        built.enable1 |= ENABLE1_DEPTH_MASK;
         SetRegister(context, REG_DEPTH_MASK, writeMask, REG_DIRTY_DEPTH);
     }
-    image[REG_STENCIL_0] =
+    const uint32_t test =
         uint32_t(state.valueMask & 0xFF) | uint32_t(state.reference & 0xFF) << 8 | ((state.func - GL_NEVER) & 7) << 24;
-    image[REG_STENCIL_1] = writeMask | StencilActionCode(state.fail) << 20 | StencilActionCode(state.depthFail) << 16 |
-                           StencilActionCode(state.depthPass) << 12;
-    CommitRegister(context, REG_STENCIL_0, REG_DIRTY_STENCIL);
-    CommitRegister(context, REG_STENCIL_1, REG_DIRTY_STENCIL);
+    const uint32_t actions = writeMask | StencilActionCode(state.fail) << 20 |
+                             StencilActionCode(state.depthFail) << 16 | StencilActionCode(state.depthPass) << 12;
+    SetRegister(context, REG_STENCIL_0, test, REG_DIRTY_STENCIL);
+    SetRegister(context, REG_STENCIL_1, actions, REG_DIRTY_STENCIL);
 }
 
 void ValidateHwDepthState(GLContext* context) {
@@ -114,35 +116,31 @@ static uint32_t BlendEquationCode(GLenum equation) {
 }
 
 void ValidateHwBlendState(GLContext* context) {
-    HwState& hw = context->hw;
     if (ProcessorDrawsSome(context)) {
         PickBlendProcs(context);
     }
     const bool on = HasMode(context, RMF_BLEND);
-    SetBits(hw.built[REG_ENABLE0], ENABLE0_BLEND, on);
-    hw.built[REG_BLEND_0] = 0x100000;
-    if (!on) {
-        return CommitRegister(context, REG_BLEND_0, REG_DIRTY_BLEND);
+    SetBits(context->hw.built.enable0, ENABLE0_BLEND, on);
+    uint32_t factors = 0x100000;
+    if (on) {
+        const ColorBufferState& state = context->state.colorBuffer;
+        factors |= BlendEquationCode(state.blendEquation) << 24 |
+                   uint32_t(FindBlendFactor(state.blendDestination).destination) << 4 |
+                   FindBlendFactor(state.blendSource).source;
+        // The state has the constant as 0xRRGGBBAA.
+        SetRegister(context, REG_BLEND_1, std::rotr(state.packedBlendColor, 8), REG_DIRTY_BLEND);
     }
-    const ColorBufferState& state = context->state.colorBuffer;
-    hw.built[REG_BLEND_0] |= BlendEquationCode(state.blendEquation) << 24 |
-                             uint32_t(FindBlendFactor(state.blendDestination).destination) << 4 |
-                             FindBlendFactor(state.blendSource).source;
-    // The state has the constant as 0xRRGGBBAA.
-    hw.built[REG_BLEND_1] = state.packedBlendColor >> 8 | state.packedBlendColor << 24;
-    CommitRegister(context, REG_BLEND_0, REG_DIRTY_BLEND);
-    CommitRegister(context, REG_BLEND_1, REG_DIRTY_BLEND);
+    SetRegister(context, REG_BLEND_0, factors, REG_DIRTY_BLEND);
 }
 
 void ValidateHwAlphaTest(GLContext* context) {
-    RegisterImage& image = context->hw.built;
     const bool on = HasMode(context, RMF_ALPHA_TEST);
-    SetBits(image[REG_ENABLE0], ENABLE0_ALPHA_TEST, on);
+    SetBits(context->hw.built.enable0, ENABLE0_ALPHA_TEST, on);
     if (on) {
         const ColorBufferState& state = context->state.colorBuffer;
         const auto reference = Truncate<uint32_t>(state.alphaRef * context->colorScales.scale[3]);
-        image[REG_ALPHA_TEST] = reference << 16 | ((state.alphaFunc - GL_NEVER) & 7) << 24;
-        CommitRegister(context, REG_ALPHA_TEST, REG_DIRTY_ALPHA_TEST);
+        SetRegister(context, REG_ALPHA_TEST, reference << 16 | ((state.alphaFunc - GL_NEVER) & 7) << 24,
+                    REG_DIRTY_ALPHA_TEST);
     }
 }
 
@@ -159,10 +157,8 @@ void ValidateHwCullFace(GLContext* context) {
         SetBits(hw.setupWords[ClassTriangles], SETUP_CULL_CCW, ccw);
         hw.reopenRequest = true;
     }
-    SetBits(hw.built[REG_ENABLE0], ENABLE0_CULL, on);
-    SetBits(hw.built[REG_TNL_CTL1], TNL_CTL1_KEEP_ALL_FACES, !on);
-    CommitRegister(context, REG_ENABLE0, REG_DIRTY_ENABLE0);
-    CommitRegister(context, REG_TNL_CTL1, REG_DIRTY_TNL_CTL1);
+    SetBits(hw.built.enable0, ENABLE0_CULL, on);
+    SetRegisterBits(context, REG_TNL_CTL1, TNL_CTL1_KEEP_ALL_FACES, !on, REG_DIRTY_TNL_CTL1);
     if (context->state.lighting.model.twoSide) {
         context->validation.dirtyGroups |= DIRTY_LIGHTING;
     }
@@ -173,10 +169,9 @@ void ValidateHwPolygonOffset(GLContext* context) {
 }
 
 void ValidateHwLineStipple(GLContext* context) {
-    HwState& hw = context->hw;
     const LineState& line = context->state.line;
     const bool on = context->state.enable.bits & EnableLineStipple && ChipStipplesLines(context);
-    SetBits(hw.built[REG_ENABLE1], ENABLE1_LINE_STIPPLE, on);
+    SetBits(context->hw.built.enable1, ENABLE1_LINE_STIPPLE, on);
     const uint32_t word = 0x8000 | (on ? uint32_t(line.stipplePattern) << 16 | uint32_t(line.stippleRepeat - 1) : 0);
     SetRegister(context, REG_LINE_STIPPLE, word, REG_DIRTY_STEREO);  // of the same group
 }
@@ -227,12 +222,12 @@ void ValidateHwShading(GLContext* context) {
     if (ChipFamily == 2048) {
         constexpr uint32_t offset = RMF_OFFSET_POINT | RMF_OFFSET_LINE | RMF_OFFSET_FILL;
         const bool offsets = !hw.softwareTnl && HasMode(context, offset);
-        SetBits(hw.built[REG_ENABLE0], ENABLE0_COLOR_PERSPECTIVE | ENABLE0_FOG_PERSPECTIVE,
-                hw.built[REG_ENABLE1] & ENABLE1_VERTEX_FOG && !offsets && !HasMode(context, RMF_SMOOTH));
+        SetBits(hw.built.enable0, ENABLE0_COLOR_PERSPECTIVE | ENABLE0_FOG_PERSPECTIVE,
+                hw.built.enable1 & ENABLE1_VERTEX_FOG && !offsets && !HasMode(context, RMF_SMOOTH));
     }
     const bool dither = HasMode(context, RMF_DITHER) &&
-                        !(context->appPatchFlags & PatchNoDitherWithBlend && hw.built[REG_ENABLE0] & ENABLE0_BLEND);
-    SetBits(hw.built[REG_ENABLE0], ENABLE0_DITHER, dither);
+                        !(context->appPatchFlags & PatchNoDitherWithBlend && hw.built.enable0 & ENABLE0_BLEND);
+    SetBits(hw.built.enable0, ENABLE0_DITHER, dither);
 }
 
 // Bits of a register that settings force, for whoever tests the chip.
@@ -252,36 +247,35 @@ static ForcedRegisters FindForcedBits() {
                     when(Config.noAlphaBlend, ENABLE0_BLEND) |
                     when(Config.noTexture, ENABLE0_TEXTURE | ENABLE0_TEXTURE_UNITS)},
         .enable1 = {when(Config.noTexture, ENABLE1_COMBINERS)},
-        .bufferControl = {when(Config.noTexture, 0x400000) | when(Config.fillMode, BUFCTL_POLYGON_MODE),
+        .bufferControl = {when(Config.noTexture, BUFCTL_TEXTURE) | when(Config.fillMode, BUFCTL_POLYGON_MODE),
                           (Config.fillMode & 3) << 17},
-        .transform = {when(Config.noLight, 4)},
+        .transform = {when(Config.noLight, TNL_CTL0_LIGHTING & ~TNL_CTL0_SECONDARY_COLOR)},
         .lighting = {when(Config.noLight, LIGHT_CTL0_LIGHTING) | ~Config.lightSetAnd,
                      Config.lightSetOr & Config.lightSetAnd},
     };
 }
 
-static void CommitForced(GLContext* context, uint32_t address, const ForcedBits& bits, uint32_t dirtyBit) {
-    uint32_t& word = context->hw.built[address];
+static void CommitForced(GLContext* context, uint32_t address, uint32_t& word, const ForcedBits& bits,
+                         uint32_t dirtyBit) {
     word = (word & ~bits.cleared) | bits.set;
     SetRegister(context, address, word, dirtyBit);
 }
 
 void ValidateHwClipPlanes(GLContext* context) {
-    HwState& hw = context->hw;
-    RegisterImage& image = hw.built;
+    BuiltWords& built = context->hw.built;
     const uint32_t planes = context->state.enable.clipPlanes;
-    const bool byChip = planes && !hw.softwareTnl && ChipFamily == 2048;
+    const bool byChip = planes && !context->hw.softwareTnl && ChipFamily == 2048;
     constexpr uint32_t planeUnit = ENABLE0_TEXTURE | 1u << 12;  // the planes take the texture unit that nobody uses
-    if (image[REG_ENABLE0] & ENABLE0_CLIP_PLANES && context->textures.activeCount == 0) {
-        image[REG_ENABLE0] &= ~planeUnit;
+    if (built.enable0 & ENABLE0_CLIP_PLANES && context->textures.activeCount == 0) {
+        built.enable0 &= ~planeUnit;
     }
-    SetBits(image[REG_ENABLE0], ENABLE0_CLIP_PLANES, byChip);
-    SetBits(image[REG_TNL_CTL2048], 0x6E0, byChip);
+    SetBits(built.enable0, ENABLE0_CLIP_PLANES, byChip);
+    SetRegisterBits(context, REG_TNL_CTL2048, TNL_CTL2048_CLIP_PLANES, byChip, REG_DIRTY_ENABLE1);
     if (!byChip) {
         return;
     }
-    image[REG_ENABLE0] |= planeUnit;
-    image[REG_ENABLE1] &= ~uint32_t(ENABLE1_COMBINERS);
+    built.enable0 |= planeUnit;
+    built.enable1 &= ~uint32_t(ENABLE1_COMBINERS);
     auto set = [context](uint32_t address, uint32_t value) { SetRegister(context, address, value, REG_DIRTY_ENABLE1); };
     set(REG_CLIP_PLANE_CTL, 0x1000000);
     set(REG_CLIP_PLANE_CTL + 0x20, 0x30000000);
@@ -303,26 +297,20 @@ void ValidateHwClipPlanes(GLContext* context) {
 
 void CommitHwRegisterImages(GLContext* context) {
     static const ForcedRegisters forced = FindForcedBits();
-    RegisterImage& image = context->hw.built;
+    BuiltWords& built = context->hw.built;
     if (ChipFamily == 2048 && Config.alphaTestPatch && context->buffers.drawable->coarseZMode & 1 &&
         HasMode(context, RMF_ALPHA_TEST)) {
-        image[REG_BUFCTL] &= ~uint32_t(BUFCTL_UPDATE_COARSE_Z);
+        built.bufferControl &= ~uint32_t(BUFCTL_UPDATE_COARSE_Z);
     }
-    CommitForced(context, REG_ENABLE0, forced.enable0, REG_DIRTY_ENABLE0);
-    CommitForced(context, REG_ENABLE1, forced.enable1, REG_DIRTY_ENABLE1);
-    CommitForced(context, REG_BUFCTL, forced.bufferControl, REG_DIRTY_BUFCTL);
+    CommitForced(context, REG_ENABLE0, built.enable0, forced.enable0, REG_DIRTY_ENABLE0);
+    CommitForced(context, REG_ENABLE1, built.enable1, forced.enable1, REG_DIRTY_ENABLE1);
+    CommitForced(context, REG_BUFCTL, built.bufferControl, forced.bufferControl, REG_DIRTY_BUFCTL);
     if (Changed(context, DIRTY_DEPTH | DIRTY_BUFFERS)) {
-        CommitRegister(context, REG_DEPTH, REG_DIRTY_DEPTH);
-        CommitRegister(context, REG_DEPTH_ADDR, REG_DIRTY_DEPTH);
+        SetRegister(context, REG_DEPTH, built.depth, REG_DIRTY_DEPTH);
     }
     if (Changed(context, DIRTY_LIGHTING | DIRTY_FOG)) {
-        CommitForced(context, REG_TNL_CTL0, forced.transform, REG_DIRTY_TNL_CTL0);
-        CommitForced(context, REG_LIGHT_CTL0, forced.lighting, REG_DIRTY_LIGHT_CTL0);
-        CommitRegister(context, REG_LIGHT_CTL1, REG_DIRTY_LIGHT_CTL1);
-    }
-    if (Changed(context, DIRTY_FOG) && image[REG_ENABLE0] & ENABLE0_FOG) {
-        for (uint32_t address : {REG_FOG, REG_FOG1, REG_FOG2, REG_FOG3}) {
-            CommitRegister(context, address, REG_DIRTY_FOG);
-        }
+        CommitForced(context, REG_TNL_CTL0, built.transform, forced.transform, REG_DIRTY_TNL_CTL0);
+        CommitForced(context, REG_LIGHT_CTL0, built.lighting, forced.lighting, REG_DIRTY_LIGHT_CTL0);
+        SetRegister(context, REG_LIGHT_CTL1, built.lightKinds, REG_DIRTY_LIGHT_CTL1);
     }
 }

@@ -87,12 +87,19 @@ struct EmulationTextures {
     EmulationImage images[EmulationCount];
 };
 
+// Words that several parts of validation put together; what they make is wanted when all are through.
+struct BuiltWords {
+    uint32_t enable0, enable1, bufferControl;
+    uint32_t depth, colorBuffer;               // format, pitch, function
+    uint32_t transform, lighting, lightKinds;  // REG_TNL_CTL0, REG_LIGHT_CTL0, REG_LIGHT_CTL1
+};
+
 struct HwState {
     RegisterImage wanted;  // what is sent, when its group is dirty
-    RegisterImage built;   // words that several parts of validation put together
-    uint32_t dirty;        // RegDirtyBit
-    uint32_t texDirty;     // TexDirtyBit
-    uint32_t stageDirty;   // word w of stage s of the combiner: bit 8w + s
+    BuiltWords built;
+    uint32_t dirty;       // RegDirtyBit
+    uint32_t texDirty;    // TexDirtyBit
+    uint32_t stageDirty;  // word w of stage s of the combiner: bit 8w + s
     struct {
         uint32_t groups, texWords, stageWords;
     } inUse;             // bits of the three; what else is dirty waits

@@ -27,12 +27,12 @@ static bool ChipTransforms(const GLContext* context) {
 // ---- Buffers -------------------------------------------------------------------------------------------------------
 
 static uint32_t DoublePitch(uint32_t word) {
-    return (word & 0xFFFFF000) | (word & 0xFFF) * 2;
+    return (word & ~BUFFER_PITCH) | (word & BUFFER_PITCH) * 2;
 }
 
 static void SendDepthBuffer(GLContext* context) {
     const RegisterImage& wanted = context->hw.wanted;
-    const uint32_t pitch = wanted[REG_DEPTH] & 0xFFF;
+    const uint32_t pitch = wanted[REG_DEPTH] & BUFFER_PITCH;
     WriteRegister(context, REG_DEPTH, Interleaved() ? DoublePitch(wanted[REG_DEPTH]) : wanted[REG_DEPTH]);
     Send(context, REG_DEPTH_MASK);
     Send(context, REG_DEPTH_ADDR);
@@ -46,7 +46,7 @@ static void SendDepthBuffer(GLContext* context) {
 static void SendColorBuffer(GLContext* context) {
     const RegisterImage& wanted = context->hw.wanted;
     const uint32_t format = Interleaved() ? DoublePitch(wanted[REG_COLORBUF]) : wanted[REG_COLORBUF];
-    const uint32_t pitch = wanted[REG_COLORBUF] & 0xFFF;
+    const uint32_t pitch = wanted[REG_COLORBUF] & BUFFER_PITCH;
     WriteRegister(context, REG_COLORBUF, format);
     Send(context, REG_COLOR_MASK);
     Send(context, REG_COLOR_ADDR);
@@ -76,18 +76,18 @@ static void SendFog(GLContext* context) {
 
 static void SendPointParams(GLContext* context) {
     SendRange(context, REG_POINT_PARAM, 3);
-    if (context->hw.built[REG_TNL_CTL2048] & TNL_CTL2048_POINT_ATTENUATION) {
+    if (context->hw.wanted[REG_TNL_CTL2048] & TNL_CTL2048_POINT_ATTENUATION) {
         WriteRegister(context, REG_POINT_PARAM3 + 12, FloatBits(1));
         SendRange(context, REG_POINT_PARAM3, 3);
     }
 }
 
 static void SendClipPlanes(GLContext* context) {
-    WriteRegister(context, REG_TNL_CTL2048, context->hw.built[REG_TNL_CTL2048]);
-    if (context->hw.built[REG_TNL_CTL2048] & TNL_CTL2048_CLIP_PLANES) {
+    Send(context, REG_TNL_CTL2048);
+    if (context->hw.wanted[REG_TNL_CTL2048] & TNL_CTL2048_CLIP_PLANES) {
         SendRange(context, REG_CLIP_PLANES, 12);
     }
-    if (context->hw.built[REG_ENABLE0] & ENABLE0_CLIP_PLANES) {
+    if (context->hw.wanted[REG_ENABLE0] & ENABLE0_CLIP_PLANES) {
         for (uint32_t offset : {0x00, 0x20, 0x30, 0x40, 0x50}) {
             Send(context, REG_CLIP_PLANE_CTL + offset);
         }
@@ -175,7 +175,7 @@ void EmitFullHwState(GLContext* context) {
     // Also what is off now: switched on, it isn't sent again unless it changed.
     Send(context, REG_ALPHA_TEST);
     SendColorBuffer(context);
-    if (hw.built[REG_ENABLE1] & ENABLE1_LINE_STIPPLE) {
+    if (hw.wanted[REG_ENABLE1] & ENABLE1_LINE_STIPPLE) {
         Send(context, REG_LINE_STIPPLE);
     }
     if (context->device.stereoOn) {
@@ -248,7 +248,7 @@ static void SendChangedFragmentState(GLContext* context, uint32_t dirty) {
         }
         Send(context, REG_BUFCTL2);
     }
-    if (context->hw.built[REG_ENABLE1] & ENABLE1_LINE_STIPPLE) {
+    if (context->hw.wanted[REG_ENABLE1] & ENABLE1_LINE_STIPPLE) {
         Send(context, REG_LINE_STIPPLE);
     }
     if (dirty & REG_DIRTY_ENABLE0) {
@@ -324,7 +324,7 @@ void FindRegistersInUse(GLContext* context) {
     HwState& hw = context->hw;
     constexpr uint32_t lighting =
         REG_DIRTY_NORMAL_MATRIX | REG_DIRTY_MATERIAL | REG_DIRTY_LIGHT_MODEL | REG_DIRTY_LIGHTS;
-    const uint32_t control = hw.built[REG_LIGHT_CTL0], units = hw.wanted[REG_ENABLE0] >> 12 & 7;
+    const uint32_t control = hw.wanted[REG_LIGHT_CTL0], units = hw.wanted[REG_ENABLE0] >> 12 & 7;
     hw.inUse.groups = ~(!ChipTransforms(context) ? uint32_t(REG_DIRTY_TNL)
                                                  : (control & LIGHT_CTL0_LIGHTING ? 0u : lighting) |
                                                        (control & LIGHT_CTL0_FOG ? 0u : REG_DIRTY_TNL_FOG));
@@ -380,9 +380,9 @@ static bool OffsetsPolygons(const GLContext* context) {
 
 static void SetUp2048(GLContext* context, uint32_t* setup, uint32_t* flags) {
     HwState& hw = context->hw;
-    *setup |= (Config.snap6Mode ? 0x800u : 0u) | (Chosen.pDrop ? 0x100u : 0u) | (Chosen.ptsDrop ? 0x4000u : 0u);
+    *setup |= SetupSettings2048();
     if (!ChipTransforms(context)) {
-        *setup |= 0x400;
+        *setup |= SETUP2048_PLACED;
     } else if (context->textures.activeCount == 4) {
         *setup = (*setup & ~(1u << 20)) | 1u << 21;
     }
@@ -391,14 +391,14 @@ static void SetUp2048(GLContext* context, uint32_t* setup, uint32_t* flags) {
             *flags |= HasThirdCoordinate(unit);
         }
     }
-    if (hw.built[REG_ENABLE0] & ENABLE0_CLIP_PLANES) {
+    if (hw.wanted[REG_ENABLE0] & ENABLE0_CLIP_PLANES) {
         *flags |= HasThirdCoordinate(0);
     }
     constexpr uint32_t polygonOffset = ENABLE1_POLYGON_OFFSET;
     const uint32_t enable = (hw.wanted[REG_ENABLE1] & ~polygonOffset) | (OffsetsPolygons(context) ? polygonOffset : 0u);
     if (enable != hw.wanted[REG_ENABLE1]) {
         hw.wanted[REG_ENABLE1] = enable;
-        hw.built[REG_ENABLE1] = (hw.built[REG_ENABLE1] & ~polygonOffset) | (enable & polygonOffset);
+        hw.built.enable1 = (hw.built.enable1 & ~polygonOffset) | (enable & polygonOffset);
         Send(context, REG_ENABLE1);
     }
     const uint32_t filled = DrawsPolygons(context) ? 0u : uint32_t(BUFCTL_POLYGON_MODE);
@@ -416,7 +416,7 @@ static void SetUpPrimitive(GLContext* context, uint32_t code) {
     uint32_t setup = hw.setupWords[primClass];
     const VertexFormatDesc& format = hw.formats[primClass];
     if (ChipFamily > 1024 && context->appPatchFlags & PatchNoSetupBit5) {
-        setup &= ~0x20u;
+        setup &= ~uint32_t(SETUP_ALWAYS);
     }
     if (Config.frontBuffer) {
         WriteRegister(context, REG_COLOR_ADDR, 0);
@@ -449,7 +449,7 @@ static void SetUpPrimitive(GLContext* context, uint32_t code) {
 static void FollowTwoSide(GLContext* context) {
     HwState& hw = context->hw;
     const uint32_t dropped = DrawsPolygons(context) ? 0u : uint32_t(TNL_CTL0_PICK_SIDE);
-    const uint32_t control = hw.built[REG_TNL_CTL0] & ~dropped;
+    const uint32_t control = hw.built.transform & ~dropped;
     if (hw.wanted[REG_TNL_CTL0] != control) {
         hw.wanted[REG_TNL_CTL0] = control;
         hw.dirty |= REG_DIRTY_TNL_CTL0;

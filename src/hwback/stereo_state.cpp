@@ -35,7 +35,7 @@ static void ApplySeeThrough(GLContext* context) {
 }
 
 void ValidateHwStereoState(GLContext* context) {
-    SetBits(context->hw.built[REG_ENABLE1], ENABLE1_STEREO, context->device.stereoOn);
+    SetBits(context->hw.built.enable1, ENABLE1_STEREO, context->device.stereoOn);
     SetStereoShift(context);
     ApplySeeThrough(context);
 }

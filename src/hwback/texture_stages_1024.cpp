@@ -105,5 +105,5 @@ int EncodeStages1024(const GLContext* context, const TextureStage* stages, int c
             {EncodePart(Color, stage.color, stage.unit), dot ? KeptAlpha : EncodePart(Alpha, stage.alpha, stage.unit)}};
         encoded += i != 1 || !JoinStages(out[0].words, out[1].words);
     }
-    return context->hw.built[REG_ENABLE1] & ENABLE1_SECONDARY_COLOR ? AddSecondary(out, encoded) : encoded;
+    return context->hw.built.enable1 & ENABLE1_SECONDARY_COLOR ? AddSecondary(out, encoded) : encoded;
 }

@@ -130,7 +130,7 @@ static void SetUpUnit(GLContext* context, int unit, uint32_t bits) {
         const GLenum format = ComparesDepth(object) ? GL_INTENSITY : TextureBaseFormat(object);
         SetUnitWord(context, unit, TEX_BORDER, PackColorRGBA(BorderTexel(object, format).data()), TEX_DIRTY_BORDER);
     }
-    context->hw.built[REG_ENABLE1] |= bias ? ENABLE1_LEVEL_BIAS : 0u;
+    context->hw.built.enable1 |= bias ? ENABLE1_LEVEL_BIAS : 0u;
 }
 
 // ---- Emulation -----------------------------------------------------------------------------------------------------
@@ -153,15 +153,15 @@ static void SetUpEmulation(GLContext* context, const EmulationImage& image) {
 
 // A pattern masks what is drawn; the combiner knows nothing of it.
 static void SetEnables(GLContext* context, int units, Emulation emulation, bool combines) {
-    RegisterImage& image = context->hw.built;
+    BuiltWords& built = context->hw.built;
     const uint32_t total = uint32_t(units + (emulation != Emulation::None));
     const bool masks = IsPattern(emulation);
-    image[REG_ENABLE0] &= ~uint32_t(ENABLE0_TEXTURE | ENABLE0_TEXTURE_PLAIN | ENABLE0_TEXTURE_UNITS);
-    image[REG_ENABLE1] &= ~uint32_t(ENABLE1_COMBINERS | ENABLE1_MASK_UNITS);
-    image[REG_ENABLE0] |= total ? ENABLE0_TEXTURE | total << 12 | (masks ? 0u : uint32_t(ENABLE0_TEXTURE_PLAIN)) : 0u;
-    image[REG_ENABLE1] |= (combines ? ENABLE1_COMBINERS : 0u) | (masks ? ENABLE1_MASK_UNIT << units : 0u);
+    built.enable0 &= ~uint32_t(ENABLE0_TEXTURE | ENABLE0_TEXTURE_PLAIN | ENABLE0_TEXTURE_UNITS);
+    built.enable1 &= ~uint32_t(ENABLE1_COMBINERS | ENABLE1_MASK_UNITS);
+    built.enable0 |= total ? ENABLE0_TEXTURE | total << 12 | (masks ? 0u : uint32_t(ENABLE0_TEXTURE_PLAIN)) : 0u;
+    built.enable1 |= (combines ? ENABLE1_COMBINERS : 0u) | (masks ? ENABLE1_MASK_UNIT << units : 0u);
     const uint32_t patches = context->appPatchFlags;
-    SetBits(image[REG_BUFCTL], BUFCTL_TEXTURE,
+    SetBits(built.bufferControl, BUFCTL_TEXTURE,
             patches & PatchTextureBufctl && units >= (patches & PatchOneTextureBufctl ? 1 : 2));
 }
 
@@ -181,7 +181,7 @@ void ValidateHwTextures(GLContext* context) {
         hw.stageCount = units ? BuildTextureStages(context) : 0;
     }
     const uint32_t lastStage = hw.stageCount == 1 ? 4 : uint32_t(hw.stageCount) - 1;  // one alone has a code of its own
-    hw.built[REG_ENABLE1] &= ~uint32_t(ENABLE1_LEVEL_BIAS);
+    hw.built.enable1 &= ~uint32_t(ENABLE1_LEVEL_BIAS);
     for (int unit = 0; unit < units; ++unit) {
         SetUpUnit(context, unit, unit ? 0 : lastStage);
     }

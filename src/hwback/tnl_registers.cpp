@@ -225,7 +225,7 @@ void EmitLightModelRegs(GLContext* context) {
 static void ValidateLights(GLContext* context) {
     HwState& hw = context->hw;
     const uint32_t lights = context->state.enable.lights;
-    uint32_t &control0 = hw.built[REG_LIGHT_CTL0], &control1 = hw.built[REG_LIGHT_CTL1];
+    uint32_t &control0 = hw.built.lighting, &control1 = hw.built.lightKinds;
     control0 &= ~uint32_t(LIGHT_CTL0_LIGHTS);
     control1 &= 0xFFFF;
     int count = 0;
@@ -255,12 +255,11 @@ static constexpr ColorMaterialRow ColorMaterialRows[] = {
 };
 
 static void ValidateColorMaterial(GLContext* context) {
-    RegisterImage& image = context->hw.built;
     const LightingState& lighting = context->state.lighting;
     const bool on = context->state.enable.bits & EnableColorMaterial && lighting.colorMaterialFace != GL_BACK;
-    uint32_t& control = image[REG_LIGHT_CTL0];
+    uint32_t &control = context->hw.built.lighting, &kinds = context->hw.built.lightKinds;
     uint32_t code = 0x2AA;
-    control |= 0xAAA00000;
+    control |= LIGHT_CTL0_MATERIAL_COLORS;
     SetBits(control, LIGHT_CTL0_VERTEX_COLOR, on);
     for (const ColorMaterialRow& row : ColorMaterialRows) {
         if (on && row.mode == lighting.colorMaterialMode) {
@@ -269,26 +268,25 @@ static void ValidateColorMaterial(GLContext* context) {
         }
     }
     if (ChipFamily == 2048) {
-        image[REG_LIGHT_CTL1] = (image[REG_LIGHT_CTL1] & 0xFFFF0000) | code;
+        kinds = (kinds & 0xFFFF0000) | code;
     }
 }
 
 static void SetSecondaryColor(GLContext* context, bool on) {
-    RegisterImage& image = context->hw.built;
-    if (on != ((image[REG_ENABLE1] & ENABLE1_SECONDARY_COLOR) != 0)) {
+    BuiltWords& built = context->hw.built;
+    if (on != ((built.enable1 & ENABLE1_SECONDARY_COLOR) != 0)) {
         context->validation.dirtyGroups |= DIRTY_STAGES;  // some chips add it there
     }
-    SetBits(image[REG_ENABLE1], ENABLE1_SECONDARY_COLOR, on);
-    SetBits(image[REG_ENABLE0], ENABLE0_SECONDARY_COLOR, on && ChipFamily == 2048);
+    SetBits(built.enable1, ENABLE1_SECONDARY_COLOR, on);
+    SetBits(built.enable0, ENABLE0_SECONDARY_COLOR, on && ChipFamily == 2048);
 }
 
 void ValidateHwLighting(GLContext* context) {
-    RegisterImage& image = context->hw.built;
     const LightModelParams& model = context->state.lighting.model;
     const bool byChip = !context->hw.softwareTnl;
     const bool colorSum = context->state.enable.bits & EnableColorSum;
     const bool separateSpecular = model.colorControl != GL_SINGLE_COLOR;
-    uint32_t &transform = image[REG_TNL_CTL0], &control = image[REG_LIGHT_CTL0];
+    uint32_t &transform = context->hw.built.transform, &control = context->hw.built.lighting;
     transform = ChipFamily < 2048 ? 0x20 : 0;
     SetSecondaryColor(context, LightingOn(context) ? separateSpecular : colorSum);
     SetBits(control, LIGHT_CTL0_TWO_VERTEX_COLORS, byChip && colorSum && !LightingOn(context));

@@ -2,21 +2,8 @@
 // kind of GL state.
 #pragma once
 
-#include "context/context.h"
+#include "hwback/hwback.h"
 #include "icd/icd.h"
-
-// Gives a register its word, and marks its group when it had another.
-inline void SetRegister(GLContext* context, uint32_t address, uint32_t value, uint32_t dirtyBit) {
-    HwState& hw = context->hw;
-    if (hw.wanted[address] != value) {
-        hw.wanted[address] = value;
-        hw.dirty |= dirtyBit;
-    }
-}
-// The same with the word that was put together.
-inline void CommitRegister(GLContext* context, uint32_t address, uint32_t dirtyBit) {
-    SetRegister(context, address, context->hw.built[address], dirtyBit);
-}
 
 // For glasses that show every other row to one eye, the two images are interleaved: each is half as high, and its rows
 // are twice as far apart.

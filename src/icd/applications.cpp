@@ -238,13 +238,13 @@ struct SettingsRow {
 };
 
 static constexpr SettingsRow Settings[] = {
-    {AppQuake3, FullScreenGame | FlipUnclipped, Depth16, HwUnused},
+    {AppQuake3, FullScreenGame | FlipUnclipped, Depth16},
     {AppWheelOfTime, FullScreenGame},
     {AppUnrealTournament, FullScreenGame},
     {AppViewperf7, FullScreenGame},
     {AppDoom, FullScreenGame},
     {AppVglGeneric, FullScreenGame, Depth16},
-    {AppViewPortWindow, FullScreenGame, Depth16, HwUnused | HwNoCoarseZ1024},
+    {AppViewPortWindow, FullScreenGame, Depth16, HwNoCoarseZ1024},
     {AppGraphicsClass, 0, 0, 0, 4},
     {AppConformTest, NeverFlip, Depth16},
     {AppDesktop, 0, Depth16},
@@ -254,10 +254,10 @@ static constexpr SettingsRow Settings[] = {
     {AppScreenSaverPreview, NoTransform | NeverFlip, DepthAsColor},
     {App4x4Evolution, 0, 0, HwFlipAtAnySize},
     {AppWizardry8, NeverFlip},
-    {AppWolfenstein, FullScreenGame | FlipUnclipped, DepthAsColor, HwUnused, 4},
+    {AppWolfenstein, FullScreenGame | FlipUnclipped, DepthAsColor, 0, 4},
     {AppNGenius2, FullScreenGame, DepthAsColor},
     {AppGLExcess, NeverFlip, Depth16},
-    {AppJediKnight2, FullScreenGame, Depth16, HwUnused},
+    {AppJediKnight2, FullScreenGame, Depth16},
     {AppSoldierOfFortune2, 0, 0, HwFlipAtRetrace},
     {AppNeverwinter, 0, 0, HwNoCoarseZ1024 | HwShortDepthExponent},
     {AppViewperf6, UseCoarseZ, Depth16},

@@ -168,7 +168,6 @@ enum ApplicationIds : uint32_t {
     AppMaddoxRts = 51,
 };
 enum AppHwFlag : uint32_t {
-    HwUnused = 1u << 0,  // set for some games, read nowhere
     HwNoCoarseZ1024 = 1u << 1,
     HwFixedPointDepth = 1u << 2,
     HwBlendTurbo = 1u << 3,
