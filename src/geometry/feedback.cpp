@@ -89,7 +89,7 @@ static void ChooseFaceColors(GLContext* context, Vertex* const (&vertices)[3], i
 
 void FeedbackTriangle(GLContext* context, Vertex* a, Vertex* b, Vertex* c) {
     const RasterState& raster = context->raster;
-    const int face = raster.facingOfSign[!(SignedArea(a, b, c) < 0)];
+    const int face = FaceOf(context, SignedArea(a, b, c));
     if (face == raster.culledFace) {
         return;
     }

@@ -51,6 +51,10 @@ inline float SignedArea(const Vertex* a, const Vertex* b, const Vertex* c) {
     return (a->window[0] - c->window[0]) * (b->window[1] - c->window[1]) -
            (a->window[1] - c->window[1]) * (b->window[0] - c->window[0]);
 }
+// The face that a triangle of such an area shows: 0 front, 1 back.
+inline int FaceOf(const GLContext* context, float area) {
+    return context->raster.facingOfSign[!(area < 0)];
+}
 
 void TexGenGeneral(GLContext*, int unit, Vertex*);
 void TexGenEyeLinearST(GLContext*, int unit, Vertex*);

@@ -62,17 +62,11 @@ void SelectLine(GLContext* context, Vertex* a, Vertex* b) {
 }
 
 void SelectTriangle(GLContext* context, Vertex* a, Vertex* b, Vertex* c) {
-    if (context->state.enable.bits & EnableCullFace) {
-        const GLenum culled = context->state.polygon.cullFace;
-        const bool counterClockwise = !(SignedArea(a, b, c) < 0) != context->window.yInverted;
-        const bool front = counterClockwise == (context->state.polygon.frontFace == GL_CCW);
-        if (culled == GL_FRONT_AND_BACK || culled == GLenum(front ? GL_FRONT : GL_BACK)) {
-            return;
-        }
+    if (FaceOf(context, SignedArea(a, b, c)) != context->raster.culledFace) {
+        UpdateHit(context, a);
+        UpdateHit(context, b);
+        UpdateHit(context, c);
     }
-    UpdateHit(context, a);
-    UpdateHit(context, b);
-    UpdateHit(context, c);
 }
 
 void APIENTRY ExecSelectBuffer(GLsizei size, GLuint* buffer) {

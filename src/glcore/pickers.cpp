@@ -93,17 +93,6 @@ void PickPointProcs(GLContext* context) {
 
 // ---- Triangles -----------------------------------------------------------------------------------------------------
 
-static void DeriveFacing(GLContext* context) {
-    const PolygonState& polygon = context->state.polygon;
-    RasterState& raster = context->raster;
-    // A counter-clockwise triangle has a positive area, unless the rows run from the top.
-    const bool positiveIsFront = (polygon.frontFace == GL_CCW) != context->window.yInverted;
-    raster.facingOfSign[0] = positiveIsFront;
-    raster.facingOfSign[1] = !positiveIsFront;
-    raster.facePolygonMode[0] = polygon.frontMode & 0xF;
-    raster.facePolygonMode[1] = polygon.backMode & 0xF;
-}
-
 static TriangleProc FindTriangleProc(const GLContext* context) {
     const PolygonState& polygon = context->state.polygon;
     if (HasMode(context, RMF_CULL) && polygon.cullFace == GL_FRONT_AND_BACK) {
@@ -122,7 +111,9 @@ static TriangleProc FindTriangleProc(const GLContext* context) {
 }
 
 void PickTriangleProcs(GLContext* context) {
-    DeriveFacing(context);
+    const PolygonState& polygon = context->state.polygon;
+    context->raster.facePolygonMode[0] = polygon.frontMode & 0xF;
+    context->raster.facePolygonMode[1] = polygon.backMode & 0xF;
     RasterProcs& raster = context->raster.procs;
     raster.fill = context->state.enable.bits & EnablePolygonSmooth ? SwFillTriangleAntialiased : SwFillTriangle;
     context->geometry.procs.triangle = FindTriangleProc(context);

@@ -150,7 +150,12 @@ void ValidateHwCullFace(GLContext* context) {
     HwState& hw = context->hw;
     const PolygonState& polygon = context->state.polygon;
     const bool on = context->state.enable.bits & EnableCullFace;
-    context->raster.culledFace = !on ? 2 : polygon.cullFace == GL_BACK;
+    // A counter-clockwise triangle has a positive area, unless the rows run from the top.
+    const bool positiveIsFront = (polygon.frontFace == GL_CCW) != context->window.yInverted;
+    RasterState& raster = context->raster;
+    raster.facingOfSign[0] = positiveIsFront;
+    raster.facingOfSign[1] = !positiveIsFront;
+    raster.culledFace = !on ? 2 : polygon.cullFace == GL_BACK;
     if (on) {
         // The face to cull is the one that runs counter-clockwise on the screen.
         const bool ccw = (polygon.cullFace == GL_FRONT) == (polygon.frontFace == GL_CCW);

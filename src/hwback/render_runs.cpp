@@ -32,16 +32,14 @@ static float SeenArea(const GLContext* context, const Vertex* a, const Vertex* b
 // The chip culls what it gets as triangles, not their outlines and corners. The whole face decides: three of its
 // corners may lie on a line, or turn the other way.
 template <class CornerAt> static bool IsFaceCulled(const GLContext* context, int count, CornerAt cornerAt) {
-    const uint8_t culledFace = context->raster.culledFace;
-    if (culledFace == 2) {
+    if (!(context->state.enable.bits & EnableCullFace)) {
         return false;
     }
     float area = 0;
     for (int i = 2; i < count; ++i) {
         area += SeenArea(context, cornerAt(0), cornerAt(i - 1), cornerAt(i));
     }
-    const bool isFront = (area > 0) == (context->state.polygon.frontFace == GL_CCW);
-    return isFront == (culledFace == 0);
+    return FaceOf(context, context->window.yInverted ? -area : area) == context->raster.culledFace;
 }
 static bool IsCulled(const GLContext* context, std::initializer_list<Vertex*> corners) {
     return IsFaceCulled(context, int(corners.size()), [&](int i) { return corners.begin()[i]; });

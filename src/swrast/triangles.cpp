@@ -22,7 +22,7 @@ static float FindOffset(const GLContext* context, Vertex* const (&corners)[3]) {
            (area > 0 ? slope / area * polygon.offsetFactor : 0);
 }
 
-// In the modes of DeriveFacing: 0 corners, 1 edges, 2 filled.
+// In the modes of facePolygonMode.
 static void DrawInMode(GLContext* context, int mode, Vertex* const (&corners)[3]) {
     const RasterProcs& procs = context->raster.procs;
     float depths[3];
@@ -31,8 +31,9 @@ static void DrawInMode(GLContext* context, int mode, Vertex* const (&corners)[3]
         depths[i] = corners[i]->window[2];
         corners[i]->window[2] += offset;
     }
-    (mode == 0 ? procs.trianglePoints : mode == 1 ? procs.triangleEdges : procs.fill)(context, corners[0], corners[1],
-                                                                                      corners[2]);
+    (mode == 0   ? procs.trianglePoints
+     : mode == 1 ? procs.triangleEdges
+                 : procs.fill)(context, corners[0], corners[1], corners[2]);
     for (int i = 0; i < 3; ++i) {
         corners[i]->window[2] = depths[i];
     }
@@ -41,7 +42,7 @@ static void DrawInMode(GLContext* context, int mode, Vertex* const (&corners)[3]
 template <bool Smooth, bool Filled> static void RenderTriangle(GLContext* context, Vertex* a, Vertex* b, Vertex* c) {
     const RasterState& raster = context->raster;
     const float area = SignedArea(a, b, c);
-    const int face = raster.facingOfSign[!std::signbit(area)];
+    const int face = FaceOf(context, area);
     const int mode = Filled ? 2 : raster.facePolygonMode[face];
     if (face == raster.culledFace || (mode == 2 && area == 0)) {
         return;
