@@ -36,7 +36,7 @@ static bool SetArray(GLContext* context, VertexArrayRecord& array, const Element
 // One program marks the vertices of what it doesn't want to see.
 static void LookForMarks(GLContext* context, const void* pointer) {
     constexpr uint32_t mark = 0x7FFFFFFF;
-    if (ApplicationId == AppJediKnight2 && pointer) {
+    if (context->applicationId == AppJediKnight2 && pointer) {
         const auto* words = static_cast<const uint8_t*>(pointer);
         SetBits(context->appPatchFlags, PatchSkipArrays,
                 Load<uint32_t>(words + 16) == mark || Load<uint32_t>(words + 32) == mark);

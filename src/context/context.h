@@ -49,9 +49,20 @@ struct GenericContext {
 };
 
 struct GLContext : GenericContext {
-    uint32_t applicationId;
+    uint32_t applicationId;  // whose workarounds it has, one of ApplicationIds
     uint32_t appPatchFlags;  // AppPatchFlag bits
     DeviceState device;
     HwState hw;
     CodegenState codegen;
 };
+
+// Zeroed memory of the context; true when there was some.
+template <class T> bool Allocate(GLContext* context, T*& pointer, size_t count = 1) {
+    pointer = static_cast<T*>(context->allocator.allocateArray(context, count, sizeof(T)));
+    return pointer != nullptr;
+}
+
+template <class T> void Release(GLContext* context, T*& pointer) {
+    context->allocator.release(context, pointer);
+    pointer = nullptr;
+}

@@ -185,7 +185,7 @@ void SetupWindowBuffers(DrawableRecord* drawable);
 void SetupDibBuffers(DrawableRecord* drawable);  // of a memory device context
 void FreeDrawableBuffers(DrawableRecord* drawable);
 // Ends the process with a message when video memory is too small for the window's buffers.
-void CheckVideoMemory(HWND window, const Visual& visual);
+void RequireVideoMemory(HWND window, const Visual& visual);
 // Each eye has buffers of its own.
 inline bool HasStereoPair(const Visual& visual) {
     return Config.stereoMode == 1 && visual.stereoActive;

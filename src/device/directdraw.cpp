@@ -195,22 +195,3 @@ IDirectDraw7* GetPrimaryDDraw() {
 IDirectDraw* GetTextureDDraw() {
     return TextureDDraw;
 }
-
-void CheckVideoMemory(HWND window, const Visual& visual) {
-    DDSCAPS2 caps = {.dwCaps = DDSCAPS_VIDEOMEMORY | DDSCAPS_LOCALVIDMEM};
-    DWORD total = 0, available = 0;
-    if (GetPrimaryDDraw()->GetAvailableVidMem(&caps, &total, &available) != DD_OK) {
-        return;
-    }
-    RECT area;
-    GetWindowRect(window, &area);
-    if (area.left == 3000 && area.top == 3000) {
-        return;
-    }
-    const int colorBytes = visual.doubleBuffer && visual.rgba ? visual.colorBits / 8 : 0;
-    const int depthBytes = visual.hasDepth ? visual.depthBits / 8 : 0;
-    const uint64_t pixels = uint64_t(area.right - area.left) * uint64_t(area.bottom - area.top);
-    if (available <= pixels * uint64_t(colorBytes + depthBytes)) {
-        FatalSurfaceError(DDERR_OUTOFVIDEOMEMORY);
-    }
-}

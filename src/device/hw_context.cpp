@@ -4,7 +4,7 @@
 #include <algorithm>
 
 #include "context/context.h"
-#include "device/buffers.h"
+#include "device/buffer_access.h"
 #include "device/chip.h"
 #include "device/clears.h"
 #include "device/command_queue.h"

@@ -34,8 +34,8 @@ void DestroyExponentTableCache(GLContext* context) {
 }
 
 static ExponentTable* CreateTable(GLContext* context, float exponent) {
-    auto* table = static_cast<ExponentTable*>(context->allocator.allocate(context, sizeof(ExponentTable)));
-    if (!table) {
+    ExponentTable* table;
+    if (!Allocate(context, table)) {
         return nullptr;
     }
     const double threshold = exponent == 0 ? 0 : pow(0.0007, 1.0 / exponent);

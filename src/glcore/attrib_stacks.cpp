@@ -150,7 +150,7 @@ static void CopyGroupEnables(EnableState& to, const EnableState& from, const Att
 
 static void SaveTextures(const GLContext* context, AttribStackRecord* record) {
     // This toolkit pushes everything for each widget; without a texture in use there is nothing it could change.
-    record->texturesSaved = !(ApplicationId == AppFltk && context->textures.activeCount == 0);
+    record->texturesSaved = !(context->applicationId == AppFltk && context->textures.activeCount == 0);
     if (!record->texturesSaved) {
         return;
     }

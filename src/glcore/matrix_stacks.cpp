@@ -393,14 +393,10 @@ void APIENTRY ExecOrtho(GLdouble left, GLdouble right, GLdouble bottom, GLdouble
 // ---- Life ----------------------------------------------------------------------------------------------------------
 
 static bool AllocStack(GLContext* context, MatrixStack* stack, int depth) {
-    if (!stack->base) {
-        stack->base = static_cast<MatrixStackEntry*>(
-            context->allocator.allocateArray(context, size_t(depth), sizeof(MatrixStackEntry)));
-    }
-    stack->top = stack->base;
-    if (!stack->base) {
+    if (!stack->base && !Allocate(context, stack->base, size_t(depth))) {
         return false;
     }
+    stack->top = stack->base;
     MakeIdentityMatrix(&stack->top->matrix);
     SetTransformProcs(&stack->top->matrix);
     return true;

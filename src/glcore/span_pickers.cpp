@@ -209,14 +209,6 @@ void PickDrawBufferProcs(GLContext* context) {
     buffers.lockMask |= HasMode(context, RMF_STENCIL) ? MaskStencil : 0u;
 }
 
-// ---- Depth test ----------------------------------------------------------------------------------------------------
-
-void PickDepthTestProc(GLContext* context) {
-    if (HasMode(context, RMF_DEPTH)) {
-        FindDepthTest(context);
-    }
-}
-
 // ---- Pixel rectangles ----------------------------------------------------------------------------------------------
 
 static bool IsIdentity(const RgbaFactors& factors) {

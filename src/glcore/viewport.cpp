@@ -132,7 +132,7 @@ void ComputeClipBox(GLContext* context) {
     if (scissorOn) {
         const ScissorState& scissor = context->state.scissor;
         intersect(scissor.x, scissor.y, scissor.width, scissor.height);
-    } else if (ApplicationId != AppGraphicsClass) {
+    } else if (context->applicationId != AppGraphicsClass) {
         const ViewportState& viewport = context->state.viewport;
         intersect(viewport.x, viewport.y, viewport.width, viewport.height);
     }

@@ -98,7 +98,7 @@ void ChooseHwPrimFallback(GLContext* context) {
     }
 }
 
-void UpdateDirectVertexBar(GLContext* context) {
+void ChooseVertexRoad(GLContext* context) {
     HwState& hw = context->hw;
     const AttribState& state = context->state;
     const PolygonState& polygon = state.polygon;

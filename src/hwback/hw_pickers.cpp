@@ -61,7 +61,7 @@ static void PickPoints(GLContext* context, const HwEmitters& objectEmitters) {
         hw.formats[ClassPoints] = emitters.format;
         hw.emitPoint = emitters.row->point;
         hw.writeVertices[ClassPoints] = emitters.row->vertices;
-        procs.point = ChooseWindowPoint(context);
+        PickWindowPoint(context);
     } else {
         const HwEmitters& emitters =
             ChipRoundsPoints(context) ? FindObjectEmitters(context, ClassPoints) : objectEmitters;
@@ -89,7 +89,7 @@ static void PickLines(GLContext* context, const HwEmitters& objectEmitters) {
         hw.setupWords[ClassLines] |= ChipFamily == 2048 ? 0u : uint32_t(SETUP_PLACED_LINES);
         hw.emitLine = emitters.row->line;
         hw.writeVertices[ClassLines] = emitters.row->vertices;
-        procs.line = ChooseWindowLine(context);
+        PickWindowLine(context);
     } else {
         hw.formats[ClassLines] = objectEmitters.format;
         hw.setupWords[ClassLines] |= HwPrimFuncs.setupBits | SETUP_COMMON | SETUP_OBJECT_SPACE;
@@ -143,7 +143,7 @@ static void PickTriangles(GLContext* context, const HwEmitters& objectEmitters) 
             hw.formats[ClassTriangles] = emitters.format;
             hw.emitTriangle = emitters.row->triangle;
             hw.writeVertices[ClassTriangles] = emitters.row->vertices;
-            ChooseWindowTriangle(context);
+            PickWindowTriangle(context);
             SetBits(hw.built.bufferControl, BUFCTL_POLYGON_MODE, ChipFamily == 2048);  // filled: the driver sees to it
         }
         PutRenderProcs(context, GL_TRIANGLES, GL_POLYGON, SwRenderProcs);

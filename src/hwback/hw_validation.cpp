@@ -149,7 +149,7 @@ void ValidateHwState(GLContext* context) {
             FindRegistersInUse(context);
         }
         if (Changed(context, ShapeGroups)) {
-            UpdateDirectVertexBar(context);
+            ChooseVertexRoad(context);
             PickHwBitmapProc(context);
         }
     }

@@ -68,7 +68,7 @@ constexpr struct {
 }  // namespace
 
 // Only where the first leaves alpha alone.
-static bool JoinStages(uint32_t (&first)[4], const uint32_t (&second)[4]) {
+static bool JoinStages(const GLContext* context, uint32_t (&first)[4], const uint32_t (&second)[4]) {
     if (first[1] == KeptAlpha) {
         for (const auto& joint : Joints) {
             if (first[0] == joint.first && second[0] == joint.second) {
@@ -78,7 +78,7 @@ static bool JoinStages(uint32_t (&first)[4], const uint32_t (&second)[4]) {
             }
         }
     }
-    if (ApplicationId == AppQuake3 && second[0] == Modulated[1] && second[1] == KeptAlpha) {
+    if (context->applicationId == AppQuake3 && second[0] == Modulated[1] && second[1] == KeptAlpha) {
         first[0] = ProductOfTexels;  // its colours are white there
         return true;
     }
@@ -103,7 +103,7 @@ int EncodeStages1024(const GLContext* context, const TextureStage* stages, int c
         const bool dot = stage.color.function == GL_DOT3_RGBA;  // reaches only the colour
         out[encoded] = {
             {EncodePart(Color, stage.color, stage.unit), dot ? KeptAlpha : EncodePart(Alpha, stage.alpha, stage.unit)}};
-        encoded += i != 1 || !JoinStages(out[0].words, out[1].words);
+        encoded += i != 1 || !JoinStages(context, out[0].words, out[1].words);
     }
     return context->hw.built.enable1 & ENABLE1_SECONDARY_COLOR ? AddSecondary(out, encoded) : encoded;
 }

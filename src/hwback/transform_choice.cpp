@@ -114,7 +114,7 @@ bool NeedSoftwareTnl(GLContext* context) {
     return Chosen.disableTnL || MaterialsNeedDriver(context) || UnfilledFacesNeedDriver(context) ||
            PolygonOffsetNeedsDriver(context) || TexturesNeedDriver(context) || ClipPlanesNeedDriver(context) ||
            state.polygon.frontMode != state.polygon.backMode || fourComponentVertices || testSuite ||
-           IsPattern(context->hw.emulation) || (ApplicationId == AppAfxWindow && state.line.width > 1) ||
+           IsPattern(context->hw.emulation) || (context->applicationId == AppAfxWindow && state.line.width > 1) ||
            largePrimitives || enable.bits & (EnableVertexProgram | EnableCullVertex) ||
            state.fog.coordinateSource == GL_FOG_COORDINATE || inParts;
 }

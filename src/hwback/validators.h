@@ -57,16 +57,16 @@ void ChooseHwPrimFallback(GLContext* context);
 void PickHwBitmapProc(GLContext* context);
 
 // Decides whether glVertex may write into the chip's vertex data.
-void UpdateDirectVertexBar(GLContext* context);
+void ChooseVertexRoad(GLContext* context);
 
 // Lets the engine draw only inside a rectangle of the window, half open.
 void SetHwClipRect(GLContext* context, int x0, int y0, int x1, int y1);
 void ClipToClipBox(GLContext* context);  // the context's own
 
 // What draws primitives whose vertices the driver has transformed, and the kind that the chip gets.
-PointProc ChooseWindowPoint(GLContext* context);
-LineProc ChooseWindowLine(GLContext* context);
-void ChooseWindowTriangle(GLContext* context);
+void PickWindowPoint(GLContext* context);
+void PickWindowLine(GLContext* context);
+void PickWindowTriangle(GLContext* context);
 // Whether the chip draws what the vertices of a class make without the driver's help.
 bool TakesVerticesAsTheyAre(const GLContext* context, PrimClass primClass);
 

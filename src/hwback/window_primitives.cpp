@@ -144,31 +144,29 @@ static void DrawTrianglePoints(GLContext* context, Vertex* a, Vertex* b, Vertex*
 
 // ---- Choice --------------------------------------------------------------------------------------------------------
 
-PointProc ChooseWindowPoint(GLContext* context) {
+void PickWindowPoint(GLContext* context) {
     const bool smooth = context->hw.emulation == Emulation::SmoothPoints;
     const bool large = smooth || ProgramSizesPoints(context) || (ChipFamily < 2048 && HasLargePoints(context));
     context->hw.primCodes[ClassPoints] = large ? PrimTriangles : PrimPoints;
     context->raster.procs.trianglePoints = DrawTrianglePoints;
-    return smooth ? DrawSmoothPoint : large ? DrawLargePoint : DrawPoint;
+    context->geometry.procs.point = smooth ? DrawSmoothPoint : large ? DrawLargePoint : DrawPoint;
 }
 
-LineProc ChooseWindowLine(GLContext* context) {
+void PickWindowLine(GLContext* context) {
     const bool wide = context->state.line.integerWidth != 1;
     context->hw.primCodes[ClassLines] = wide ? PrimTriangles : PrimLines;
     context->raster.procs.triangleEdges = DrawTriangleEdges;
-    if (context->hw.emulation == Emulation::LineStipple) {
-        return wide ? DrawStippledLine<DrawWideLine> : DrawStippledLine<DrawLine>;
-    }
-    return wide ? DrawWideLine : DrawLine;
+    const bool stippled = context->hw.emulation == Emulation::LineStipple;
+    context->geometry.procs.line = stippled ? (wide ? DrawStippledLine<DrawWideLine> : DrawStippledLine<DrawLine>)
+                                            : (wide ? DrawWideLine : DrawLine);
 }
 
-void ChooseWindowTriangle(GLContext* context) {
+void PickWindowTriangle(GLContext* context) {
     const PolygonState& polygon = context->state.polygon;
     const bool filled = polygon.frontMode == GL_FILL && polygon.backMode == GL_FILL;
     context->hw.primCodes[ClassTriangles] = PrimTriangles;
     if (context->hw.emulation == Emulation::PolygonStipple) {
-        context->raster.procs.fill =
-            filled ? DrawStippledTriangle : FillOneTriangle<DrawStippledTriangle>;
+        context->raster.procs.fill = filled ? DrawStippledTriangle : FillOneTriangle<DrawStippledTriangle>;
     } else {
         context->raster.procs.fill = filled ? DrawTriangle : FillOneTriangle<DrawTriangle>;
     }

@@ -305,7 +305,7 @@ BOOL WINAPI DrvSetPixelFormat(HDC dc, int format) {
     }
     Visual visual;
     BuildVisual(&visual, attribs);
-    CheckVideoMemory(window, visual);
+    RequireVideoMemory(window, visual);
     return TRUE;
 }
 

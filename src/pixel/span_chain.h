@@ -17,11 +17,8 @@ void BuildSpanChain(GLContext* context, PixelSpanInfo* span, PixelOperation oper
 template <class T, size_t N> class Scratch {
 public:
     Scratch(GLContext* context, size_t count) : context(context), data(own) {
-        if (count > N) {
-            data = static_cast<T*>(context->allocator.allocateArray(context, count, sizeof(T)));
-            if (!data) {
-                SetGLError(GL_OUT_OF_MEMORY);
-            }
+        if (count > N && !Allocate(context, data, count)) {
+            SetGLError(GL_OUT_OF_MEMORY);
         }
     }
     ~Scratch() {

@@ -135,13 +135,13 @@ static bool HoldsIndexes(GLenum map) {
 
 // Gives a map new entries, all zero; the old ones stay when memory ran out.
 static bool ResizePixelMap(GLContext* context, PixelMapRecord& map, int size) {
-    void* entries = context->allocator.allocateArray(context, size_t(size), sizeof(float));
-    if (!entries) {
+    float* entries;
+    if (!Allocate(context, entries, size_t(size))) {
         return false;
     }
     context->allocator.release(context, map.values);
     map.size = size;
-    map.values = static_cast<float*>(entries);
+    map.values = entries;
     return true;
 }
 

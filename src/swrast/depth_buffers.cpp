@@ -1,5 +1,6 @@
 // Depth buffers: the tests of fragments, reading, and clears by the processor.
 #include "device/device.h"
+#include "glcore/glcore.h"
 #include "swrast/buffers.h"
 #include "swrast/depth_words.h"
 #include "swrast/runs.h"
@@ -33,7 +34,10 @@ template <class Element, uint32_t Mask> static DepthTestProc FindTest(const Dept
     return (state.writeMask ? Tests<Element, Mask, true> : Tests<Element, Mask, false>)[state.func - GL_NEVER];
 }
 
-void FindDepthTest(GLContext* context) {
+void PickDepthTestProc(GLContext* context) {
+    if (!HasMode(context, RMF_DEPTH)) {
+        return;
+    }
     const DepthState& state = context->state.depth;
     const DepthWords words = context->buffers.depth.words;
     context->raster.procs.depthTest = words == DepthWords::Integer16 ? FindTest<uint16_t, 0xFFFF>(state)

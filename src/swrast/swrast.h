@@ -98,7 +98,6 @@ uint32_t WindowZ(DepthWords words, double depth);
 
 // ---- Tests of fragments --------------------------------------------------------------------------------------------
 
-void FindDepthTest(GLContext* context);
 void BuildAlphaTestTable(GLContext* context);
 void BuildStencilTables(GLContext* context);
 

@@ -27,12 +27,10 @@ static void DestroyTexture(GLContext* context, NamedObject* named) {
 // With one reference, the caller's. Null, with the error recorded, when memory ran out.
 static TextureObject* CreateTexture(GLContext* context, uint32_t name, int target, bool isProxy) {
     const int faceCount = target == TextureTargetCount - 1 ? TextureFaceCount : 1;
-    auto* object = static_cast<TextureObject*>(context->allocator.allocate(context, sizeof(TextureObject)));
-    auto* levels = static_cast<TextureLevel*>(
-        context->allocator.allocateArray(context, size_t(faceCount) * MaxTextureLevels, sizeof(TextureLevel)));
-    if (!object || !levels) {
-        context->allocator.release(context, object);
-        context->allocator.release(context, levels);
+    TextureObject* object;
+    TextureLevel* levels = nullptr;
+    if (!Allocate(context, object) || !Allocate(context, levels, size_t(faceCount) * MaxTextureLevels)) {
+        Release(context, object);
         SetGLError(GL_OUT_OF_MEMORY);
         return nullptr;
     }

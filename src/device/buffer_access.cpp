@@ -1,4 +1,4 @@
-#include "device/buffers.h"
+#include "device/buffer_access.h"
 
 #include <algorithm>
 
@@ -56,7 +56,7 @@ static void FollowSize(GLContext* context, int width, int height) {
         window.drawableWidth = width;
         window.drawableHeight = height;
         MarkDirty(context, DIRTY_SCISSOR | DIRTY_VIEWPORT);
-    } else if (ApplicationId == AppPersDraw) {
+    } else if (context->applicationId == AppPersDraw) {
         position[0] = window.originXF;
         position[1] = window.originYF + (window.yInverted ? float(height) - window.epsilon : 0);
     }
@@ -150,8 +150,7 @@ void LockBuffers(GLContext* context, uint32_t mask) {
         ++buffers.lockNesting;
     }
     FollowFrontBuffer(context);
-    PlaceDepth(buffers.drawable, DepthOffset(context),
-               buffers.drawable->depth.surface ? ImageRows(context) : 1);
+    PlaceDepth(buffers.drawable, DepthOffset(context), buffers.drawable->depth.surface ? ImageRows(context) : 1);
 }
 
 void UnlockBuffers(GLContext* context, uint32_t mask) {
