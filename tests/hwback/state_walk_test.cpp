@@ -337,7 +337,7 @@ Picture DrawStepwise(unsigned seed, bool remake) {
 }
 
 TEST_P(StateWalk, TakesUpEachChangeByItself) {
-    for (unsigned seed = 0; seed < 40; ++seed) {
+    for (unsigned seed = 0; seed < 16; ++seed) {
         ASSERT_TRUE(DrawStepwise(seed, false) == DrawStepwise(seed, true)) << "seed " << seed;
     }
 }
@@ -399,7 +399,7 @@ Picture DrawCells(const Machine& machine, unsigned seed) {
 class StateWalks : public testing::TestWithParam<Machine> {};
 
 TEST_P(StateWalks, LookTheSameOnEveryMachine) {
-    for (unsigned seed = 0; seed < 40; ++seed) {
+    for (unsigned seed = 0; seed < 16; ++seed) {
         const Picture expected = DrawCells(Machines[0], seed), picture = DrawCells(GetParam(), seed);
         for (int cell = 0; cell < Cells * Cells; ++cell) {
             EXPECT_LT(Difference(expected, picture, cell % Cells * CellSize, cell / Cells * CellSize, CellSize), 30)

@@ -23,6 +23,8 @@ typedef double GLdouble;
 typedef double GLclampd;
 typedef void GLvoid;
 
+#define GL_VERSION_1_1 1
+
 #define GL_FALSE 0x0000
 #define GL_NONE 0x0000
 #define GL_NO_ERROR 0x0000
