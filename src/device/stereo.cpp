@@ -237,7 +237,7 @@ static void ReadSeeThrough(HKEY key) {
 
 static void TakeUpSettings(DrawableRecord* drawable, GLContext* context, HKEY key) {
     ReadSeeThrough(key);
-    MarkDirty(context, DIRTY_GENERIC);
+    MarkDirty(context, DIRTY_GENERIC | DIRTY_POLYGON | DIRTY_BLEND | DIRTY_DEPTH);
     Visual& visual = context->visual;
     auto read = [key](const char* name) {
         const uint32_t value = ReadRegistryDword(key, name);

@@ -279,7 +279,7 @@ void APIENTRY ExecBegin(GLenum mode) {
     GeometryState& geometry = context->geometry;
     const bool quads = mode == GL_QUADS || mode == GL_QUAD_STRIP,
                wereQuads = geometry.mode == GL_QUADS || geometry.mode == GL_QUAD_STRIP;
-    if (quads != wereQuads && context->state.polygon.frontMode != GL_FILL) {
+    if (quads != wereQuads && context->hw.look.frontMode != GL_FILL) {
         MarkDirty(context, DIRTY_POLYGON);  // quadrilaterals have outlines and corners of their own
     }
     if (context->hw.emulationFollowsMode && mode != geometry.mode) {

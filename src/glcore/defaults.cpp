@@ -77,12 +77,7 @@ static void InitPrimitives(AttribState& state) {
     state.point = {
         .size = 1, .quantizedSize = 1, .integerSize = 1, .sizeMin = 1, .sizeMax = 64, .attenuation = {1, 0, 0}};
     state.line = {.width = 1, .quantizedWidth = 1, .integerWidth = 1, .stipplePattern = 0xFFFF, .stippleRepeat = 1};
-    state.polygon = {.frontMode = GL_FILL,
-                     .backMode = GL_FILL,
-                     .requestedFrontMode = GL_FILL,
-                     .requestedBackMode = GL_FILL,
-                     .cullFace = GL_BACK,
-                     .frontFace = GL_CCW};
+    state.polygon = {.frontMode = GL_FILL, .backMode = GL_FILL, .cullFace = GL_BACK, .frontFace = GL_CCW};
     memset(&state.polygonStipple, 0xFF, sizeof state.polygonStipple);
     state.hint = {GL_DONT_CARE, GL_DONT_CARE, GL_DONT_CARE, GL_DONT_CARE, GL_DONT_CARE, GL_DONT_CARE, GL_DONT_CARE};
 }
@@ -128,8 +123,6 @@ static void InitFragments(GLContext* context) {
     state.colorBuffer = {.alphaFunc = GL_ALWAYS,
                          .blendSource = GL_ONE,
                          .blendDestination = GL_ZERO,
-                         .requestedBlendSource = GL_ONE,
-                         .requestedBlendDestination = GL_ZERO,
                          .blendEquation = GL_FUNC_ADD,
                          .logicOp = GL_COPY,
                          .indexMask = uint32_t(context->buffers.front.redMax),

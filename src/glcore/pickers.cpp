@@ -5,6 +5,7 @@
 #include "codegen/codegen.h"
 #include "geometry/geometry.h"
 #include "glcore/glcore.h"
+#include "hwback/hwback.h"
 #include "swrast/swrast.h"
 #include "texture/texture.h"
 
@@ -104,16 +105,16 @@ static TriangleProc FindTriangleProc(const GLContext* context) {
     if (context->renderMode == GL_SELECT) {
         return SelectTriangle;
     }
-    if (polygon.frontMode != GL_FILL || polygon.backMode != GL_FILL) {
+    if (!FillsAllFaces(context)) {
         return SwRenderTriangleAnyMode;
     }
     return HasMode(context, RMF_SMOOTH) ? SwRenderTriangleSmooth : SwRenderTriangleFlat;
 }
 
 void PickTriangleProcs(GLContext* context) {
-    const PolygonState& polygon = context->state.polygon;
-    context->raster.facePolygonMode[0] = polygon.frontMode & 0xF;
-    context->raster.facePolygonMode[1] = polygon.backMode & 0xF;
+    const FaceLook& look = context->hw.look;
+    context->raster.facePolygonMode[0] = look.frontMode & 0xF;
+    context->raster.facePolygonMode[1] = look.backMode & 0xF;
     RasterProcs& raster = context->raster.procs;
     raster.fill = context->state.enable.bits & EnablePolygonSmooth ? SwFillTriangleAntialiased : SwFillTriangle;
     context->geometry.procs.triangle = FindTriangleProc(context);

@@ -107,8 +107,7 @@ static bool GetPrimitiveState(const GLContext* context, GLenum name, QueryResult
         case GL_LINE_STIPPLE_PATTERN: return result.Int(state.line.stipplePattern);
         case GL_LINE_STIPPLE_REPEAT: return result.Int(int16_t(state.line.stippleRepeat));
         case GL_POLYGON_MODE: {
-            const int32_t modes[2] = {int32_t(state.polygon.requestedFrontMode),
-                                      int32_t(state.polygon.requestedBackMode)};
+            const int32_t modes[2] = {int32_t(state.polygon.frontMode), int32_t(state.polygon.backMode)};
             return result.Ints(modes, 2);
         }
         case GL_CULL_FACE_MODE: return result.Int(state.polygon.cullFace);
@@ -172,8 +171,8 @@ static bool GetFragmentState(const GLContext* context, GLenum name, QueryResult&
         case GL_STENCIL_WRITEMASK: return result.Int(int16_t(stencil.writeMask));
         case GL_ALPHA_TEST_FUNC: return result.Int(buffer.alphaFunc);
         case GL_ALPHA_TEST_REF: return result.Float(buffer.alphaRef);
-        case GL_BLEND_SRC: return result.Int(buffer.requestedBlendSource);
-        case GL_BLEND_DST: return result.Int(buffer.requestedBlendDestination);
+        case GL_BLEND_SRC: return result.Int(buffer.blendSource);
+        case GL_BLEND_DST: return result.Int(buffer.blendDestination);
         case GL_BLEND_COLOR: {
             float color[4];
             UnscaleColor(context, color, buffer.blendColor);

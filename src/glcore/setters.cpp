@@ -49,9 +49,9 @@ void APIENTRY ExecBlendFunc(GLenum source, GLenum destination) {
         return;
     }
     ColorBufferState& state = context->state.colorBuffer;
-    if (state.requestedBlendSource != source || state.requestedBlendDestination != destination) {
-        state.blendSource = state.requestedBlendSource = source;
-        state.blendDestination = state.requestedBlendDestination = destination;
+    if (state.blendSource != source || state.blendDestination != destination) {
+        state.blendSource = source;
+        state.blendDestination = destination;
         MarkDirty(context, DIRTY_BLEND);
     }
 }
@@ -66,11 +66,10 @@ void APIENTRY ExecBlendColorEXT(GLclampf red, GLclampf green, GLclampf blue, GLc
     float unit[4];
     ClampColorUnit(unit, color);
     ScaleColor(context, state.blendColor, unit);
-    state.requestedBlendColor = 0;
+    state.packedBlendColor = 0;
     for (float channel : unit) {
-        state.requestedBlendColor = state.requestedBlendColor << 8 | Truncate<uint8_t>(channel * 255.0f);
+        state.packedBlendColor = state.packedBlendColor << 8 | Truncate<uint8_t>(channel * 255.0f);
     }
-    state.packedBlendColor = state.requestedBlendColor;
     MarkDirty(context, DIRTY_BLEND);
 }
 
@@ -380,10 +379,10 @@ void APIENTRY ExecPolygonMode(GLenum face, GLenum mode) {
     }
     PolygonState& polygon = context->state.polygon;
     if (face != GL_BACK) {
-        polygon.frontMode = polygon.requestedFrontMode = mode;
+        polygon.frontMode = mode;
     }
     if (face != GL_FRONT) {
-        polygon.backMode = polygon.requestedBackMode = mode;
+        polygon.backMode = mode;
     }
     MarkDirty(context, DIRTY_POLYGON | (mode == GL_POINT  ? uint32_t(DIRTY_POINT)
                                         : mode == GL_LINE ? uint32_t(DIRTY_LINE)

@@ -75,8 +75,7 @@ struct LineState {
 };
 
 struct PolygonState {
-    GLenum frontMode, backMode;                    // in use
-    GLenum requestedFrontMode, requestedBackMode;  // as the application set them
+    GLenum frontMode, backMode;
     GLenum cullFace, frontFace;
     float offsetFactor, offsetUnits;
 };
@@ -153,11 +152,9 @@ struct ScissorState {
 struct ColorBufferState {
     GLenum alphaFunc;
     float alphaRef;
-    GLenum blendSource, blendDestination;                    // in use
-    GLenum requestedBlendSource, requestedBlendDestination;  // as the application set them
-    float blendColor[4];                                     // in colour-buffer units
-    uint32_t packedBlendColor;                               // in use, as 0xRRGGBBAA
-    uint32_t requestedBlendColor;                            // the same as the application set it
+    GLenum blendSource, blendDestination;
+    float blendColor[4];        // in colour-buffer units
+    uint32_t packedBlendColor;  // 0xRRGGBBAA
     GLenum blendEquation;
     GLenum logicOp;
     float clearColor[4];

@@ -6,10 +6,11 @@
 #include "texture/texture.h"
 
 static bool FillsVisibleFaces(const GLContext* context) {
-    const PolygonState& polygon = context->state.polygon;
-    const GLenum culled = context->state.enable.bits & EnableCullFace ? polygon.cullFace : GLenum(GL_NONE);
-    return culled != GL_FRONT_AND_BACK && (culled == GL_FRONT || polygon.frontMode == GL_FILL) &&
-           (culled == GL_BACK || polygon.backMode == GL_FILL);
+    const FaceLook& look = context->hw.look;
+    const bool culls = context->state.enable.bits & EnableCullFace;
+    const GLenum culled = culls ? context->state.polygon.cullFace : GLenum(GL_NONE);
+    return culled != GL_FRONT_AND_BACK && (culled == GL_FRONT || look.frontMode == GL_FILL) &&
+           (culled == GL_BACK || look.backMode == GL_FILL);
 }
 
 bool ChipStipplesLines(const GLContext* context) {

@@ -48,9 +48,9 @@ static bool NeedsProcessor(GLContext* context) {
 // Stipples that no emulation draws. Those of another class count when it is drawn.
 static void FallBackForStipples(GLContext* context) {
     HwState& hw = context->hw;
-    const PolygonState& polygon = context->state.polygon;
+    const FaceLook& look = context->hw.look;
     const bool polygons = ClassOfMode(context->geometry.mode) == ClassTriangles;
-    const bool lines = !polygons || polygon.frontMode == GL_LINE || polygon.backMode == GL_LINE;
+    const bool lines = !polygons || look.frontMode == GL_LINE || look.backMode == GL_LINE;
     if (lines && HasMode(context, RMF_LINE_STIPPLE) && !ChipStipplesLines(context) &&
         hw.emulation != Emulation::LineStipple) {
         hw.fallback |= 1 << PrimLines;
@@ -79,7 +79,6 @@ void ChooseHwPrimFallback(GLContext* context) {
     if (conformance && modes & RMF_LINE_STIPPLE) {
         hw.fallback |= 1 << PrimLines;
     }
-    const PolygonState& polygon = context->state.polygon;
     const bool discs = context->state.enable.bits & EnablePointSmooth && HasLargePoints(context);
     if (hw.softwareTnl && discs && hw.emulation != Emulation::SmoothPoints) {
         hw.fallback |= 1 << PrimPoints;
@@ -89,7 +88,7 @@ void ChooseHwPrimFallback(GLContext* context) {
         hw.fallback |= HasLargePoints(context) << PrimPoints;
         hw.fallback |= (context->state.line.integerWidth != 1) << PrimLines;
     }
-    if (ProcessorDrawsSome(context) && (polygon.frontMode != GL_FILL || polygon.backMode != GL_FILL)) {
+    if (ProcessorDrawsSome(context) && !FillsAllFaces(context)) {
         hw.fallback = every;  // outlines and corners belong to their faces
     }
     // Others draw now; derived values of lights and textures weren't kept for them.
@@ -101,13 +100,12 @@ void ChooseHwPrimFallback(GLContext* context) {
 void ChooseVertexRoad(GLContext* context) {
     HwState& hw = context->hw;
     const AttribState& state = context->state;
-    const PolygonState& polygon = state.polygon;
-    const bool everyFaceCulled = state.enable.bits & EnableCullFace && polygon.cullFace == GL_FRONT_AND_BACK;
+    const bool everyFaceCulled = state.enable.bits & EnableCullFace && state.polygon.cullFace == GL_FRONT_AND_BACK;
     const bool onePixelWide = state.point.integerSize == 1 && state.line.integerWidth == 1;
     const bool canDo = Chosen.commandMode == 2 && context->device.bufferMode && !Chosen.disableFastToAGP &&
                        ChipModel != ModelQN1 && !(IsQM6OrQN3() && SharesEngine(context));
     hw.copiesAttribs = !DriverTransformsSome(context) && !hw.vertexStageOn && hw.emulation == Emulation::None &&
-                       onePixelWide && polygon.frontMode == GL_FILL && !everyFaceCulled &&
+                       onePixelWide && hw.look.frontMode == GL_FILL && !everyFaceCulled &&
                        !ChipRoundsPoints(context);  // which have a format of their own
     hw.directAllowed = canDo && hw.copiesAttribs && !AnyUnitOfKind(context, ThreeCoordinateKinds);
 }

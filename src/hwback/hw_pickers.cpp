@@ -105,7 +105,7 @@ static void PickLines(GLContext* context, const HwEmitters& objectEmitters) {
 static void PickPolygonMode(GLContext* context, TriangleProc emitter) {
     HwState& hw = context->hw;
     GeometryProcs& procs = context->geometry.procs;
-    const GLenum polygonMode = context->state.polygon.frontMode, mode = context->geometry.mode;
+    const GLenum polygonMode = context->hw.look.frontMode, mode = context->geometry.mode;
     hw.primCodes[ClassTriangles] = PrimTriangles;
     hw.quad = RenderQuadAsTris;
     hw.quadStrip = IsSmooth(context) ? RenderQuadStripAsTris : RenderQuadStripAsTrisFlat;

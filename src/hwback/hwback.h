@@ -35,6 +35,10 @@ void EmitFullHwState(GLContext* context);
 // Points the chip at a front buffer that is drawn to; where it lies is only known while it is locked.
 void FollowFrontBuffer(GLContext* context);
 
+inline bool FillsAllFaces(const GLContext* context) {
+    return context->hw.look.frontMode == GL_FILL && context->hw.look.backMode == GL_FILL;
+}
+
 // ---- Vertices ------------------------------------------------------------------------------------------------------
 
 // What a vertex has to bring besides its position and texture coordinates, for the chip to transform it.

@@ -123,12 +123,12 @@ void ValidateHwBlendState(GLContext* context) {
     SetBits(context->hw.built.enable0, ENABLE0_BLEND, on);
     uint32_t factors = 0x100000;
     if (on) {
-        const ColorBufferState& state = context->state.colorBuffer;
-        factors |= BlendEquationCode(state.blendEquation) << 24 |
-                   uint32_t(FindBlendFactor(state.blendDestination).destination) << 4 |
-                   FindBlendFactor(state.blendSource).source;
-        // The state has the constant as 0xRRGGBBAA.
-        SetRegister(context, REG_BLEND_1, std::rotr(state.packedBlendColor, 8), REG_DIRTY_BLEND);
+        const FaceLook& look = context->hw.look;
+        factors |= BlendEquationCode(context->state.colorBuffer.blendEquation) << 24 |
+                   uint32_t(FindBlendFactor(look.blendDestination).destination) << 4 |
+                   FindBlendFactor(look.blendSource).source;
+        // The driver has the constant as 0xRRGGBBAA.
+        SetRegister(context, REG_BLEND_1, std::rotr(look.blendColor, 8), REG_DIRTY_BLEND);
     }
     SetRegister(context, REG_BLEND_0, factors, REG_DIRTY_BLEND);
 }

@@ -94,6 +94,13 @@ struct BuiltWords {
     uint32_t transform, lighting, lightKinds;  // REG_TNL_CTL0, REG_LIGHT_CTL0, REG_LIGHT_CTL1
 };
 
+// How faces are filled and blended: as the application asks, or as the stereo display tool does.
+struct FaceLook {
+    GLenum frontMode, backMode;
+    GLenum blendSource, blendDestination;
+    uint32_t blendColor;  // 0xRRGGBBAA
+};
+
 struct HwState {
     RegisterImage wanted;  // what is sent, when its group is dirty
     BuiltWords built;
@@ -123,7 +130,6 @@ struct HwState {
     bool copiesAttribs;         // the chip takes the attributes of vertices as they are, for every primitive
     bool materialsInside;       // the program changes materials between the vertices of a primitive
     bool edgesHidden;           // the program has faces with edges that are no boundaries
-    bool seeThrough;            // drawn as the stereo display tool asks, not as the application does
     bool directAllowed;         // glVertex may write into the chip's vertex data
     Emulation emulation;        // for the class of primitives that is drawn
     int32_t shadowUnit;         // whose texture a depth comparison is for
@@ -134,6 +140,7 @@ struct HwState {
     bool vertexStageOn;
     uint32_t vertexStageNeeds;  // as vertex flags
 
+    FaceLook look;
     uint32_t lights;  // one bit for each that the chip has
     bool vertexFog;   // the last choice
     // Chips that want colour buffers on 8-pixel boundaries draw this much further to the right.

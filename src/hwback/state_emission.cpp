@@ -373,7 +373,7 @@ static bool DrawsPolygons(const GLContext* context) {
 
 // The chip offsets the depth of polygons in the mode that it draws them in.
 static bool OffsetsPolygons(const GLContext* context) {
-    const GLenum mode = context->state.polygon.frontMode;
+    const GLenum mode = context->hw.look.frontMode;
     const uint32_t flag = mode == GL_FILL ? RMF_OFFSET_FILL : mode == GL_LINE ? RMF_OFFSET_LINE : RMF_OFFSET_POINT;
     return ChipTransforms(context) && DrawsPolygons(context) && context->validation.rasterModes & flag;
 }

@@ -2,8 +2,6 @@
 #include "hwback/validators.h"
 #include "icd/icd.h"
 
-constexpr uint32_t SeeThroughFlags = StereoWireframe | StereoTranslucent;
-
 // How far the images lie apart depends on the distance, which a parallel projection doesn't have.
 static void SetStereoShift(GLContext* context) {
     if (!context->device.stereoOn) {
@@ -15,27 +13,23 @@ static void SetStereoShift(GLContext* context) {
     SetRegister(context, REG_STEREO_OFFSET, parallel ? 0 : FloatBits(visual.stereoOffset), REG_DIRTY_STEREO);
 }
 
-// Draws outlines, or lets the whole scene shine through, in place of what the application set.
-static void ApplySeeThrough(GLContext* context) {
-    const uint32_t view = StereoFlags & SeeThroughFlags;
-    if (!view && !context->hw.seeThrough) {
-        return;
+// The tool has outlines drawn, or lets the whole scene shine through.
+static void ChooseLook(GLContext* context) {
+    const PolygonState& polygon = context->state.polygon;
+    const ColorBufferState& buffer = context->state.colorBuffer;
+    FaceLook& look = context->hw.look;
+    look = {polygon.frontMode, polygon.backMode, buffer.blendSource, buffer.blendDestination, buffer.packedBlendColor};
+    if (StereoFlags & StereoWireframe) {
+        look.frontMode = look.backMode = GL_LINE;
     }
-    context->hw.seeThrough = view != 0;
-    const bool outlines = view & StereoWireframe;
-    const bool blends = view & StereoTranslucent && !(context->state.enable.bits & EnableBlend);
-    PolygonState& polygon = context->state.polygon;
-    polygon.frontMode = outlines ? GL_LINE : polygon.requestedFrontMode;
-    polygon.backMode = outlines ? GL_LINE : polygon.requestedBackMode;
-    ColorBufferState& buffer = context->state.colorBuffer;
-    buffer.blendSource = blends ? GL_CONSTANT_ALPHA : buffer.requestedBlendSource;
-    buffer.blendDestination = blends ? GL_CONSTANT_ALPHA : buffer.requestedBlendDestination;
-    buffer.packedBlendColor = blends ? 0xCC : buffer.requestedBlendColor;  // alpha
-    context->validation.dirtyGroups |= DIRTY_GENERIC | DIRTY_POLYGON | DIRTY_BLEND | DIRTY_DEPTH;
+    if (StereoFlags & StereoTranslucent && !(context->state.enable.bits & EnableBlend)) {
+        look.blendSource = look.blendDestination = GL_CONSTANT_ALPHA;
+        look.blendColor = 0xCC;  // alpha
+    }
 }
 
 void ValidateHwStereoState(GLContext* context) {
     SetBits(context->hw.built.enable1, ENABLE1_STEREO, context->device.stereoOn);
     SetStereoShift(context);
-    ApplySeeThrough(context);
+    ChooseLook(context);
 }

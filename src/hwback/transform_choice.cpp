@@ -93,7 +93,7 @@ static bool UnfilledFacesNeedDriver(const GLContext* context) {
     const LightingState& lighting = context->state.lighting;
     const bool litAsOne = LightingOn(context) && (lighting.model.twoSide || lighting.shadeModel == GL_FLAT);
     const bool hasSlope = polygon.offsetFactor != 0 && enables & (EnablePolygonOffsetPoint | EnablePolygonOffsetLine);
-    return polygon.frontMode != GL_FILL && (context->hw.edgesHidden || litAsOne || hasSlope);
+    return context->hw.look.frontMode != GL_FILL && (context->hw.edgesHidden || litAsOne || hasSlope);
 }
 
 // The older family moves all depths evenly.
@@ -113,7 +113,7 @@ bool NeedSoftwareTnl(GLContext* context) {
     const bool inParts = FrontBufferNeedsDriver(context);
     return Chosen.disableTnL || MaterialsNeedDriver(context) || UnfilledFacesNeedDriver(context) ||
            PolygonOffsetNeedsDriver(context) || TexturesNeedDriver(context) || ClipPlanesNeedDriver(context) ||
-           state.polygon.frontMode != state.polygon.backMode || fourComponentVertices || testSuite ||
+           context->hw.look.frontMode != context->hw.look.backMode || fourComponentVertices || testSuite ||
            IsPattern(context->hw.emulation) || (context->applicationId == AppAfxWindow && state.line.width > 1) ||
            largePrimitives || enable.bits & (EnableVertexProgram | EnableCullVertex) ||
            state.fog.coordinateSource == GL_FOG_COORDINATE || inParts;

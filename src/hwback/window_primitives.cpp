@@ -162,8 +162,7 @@ void PickWindowLine(GLContext* context) {
 }
 
 void PickWindowTriangle(GLContext* context) {
-    const PolygonState& polygon = context->state.polygon;
-    const bool filled = polygon.frontMode == GL_FILL && polygon.backMode == GL_FILL;
+    const bool filled = FillsAllFaces(context);
     context->hw.primCodes[ClassTriangles] = PrimTriangles;
     if (context->hw.emulation == Emulation::PolygonStipple) {
         context->raster.procs.fill = filled ? DrawStippledTriangle : FillOneTriangle<DrawStippledTriangle>;
@@ -180,8 +179,7 @@ bool TakesVerticesAsTheyAre(const GLContext* context, PrimClass primClass) {
     if (primClass != ClassTriangles) {
         return hw.primCodes[primClass] != PrimTriangles;
     }
-    const PolygonState& polygon = context->state.polygon;
-    const bool discarded = HasMode(context, RMF_CULL) && polygon.cullFace == GL_FRONT_AND_BACK;
-    return polygon.frontMode == GL_FILL && polygon.backMode == GL_FILL && !discarded &&
-           !HasMode(context, RMF_OFFSET_FILL) && !HasMode(context, RMF_TWO_SIDED);
+    const bool discarded = HasMode(context, RMF_CULL) && context->state.polygon.cullFace == GL_FRONT_AND_BACK;
+    return FillsAllFaces(context) && !discarded && !HasMode(context, RMF_OFFSET_FILL) &&
+           !HasMode(context, RMF_TWO_SIDED);
 }

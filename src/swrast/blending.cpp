@@ -85,11 +85,11 @@ template <GLenum Equation> static Quad Combine(Quad source, Quad destination) {
 
 template <GLenum Equation> static void Blend(const GLContext* context, const float (*source)[4],
                                              const float (*destination)[4], float (*out)[4], int count) {
-    const ColorBufferState& state = context->state.colorBuffer;
+    const FaceLook& look = context->hw.look;
     const BlendInputs inputs(context);
     float weighted[MaxBlendRun][4];
-    FindFactor(state.blendDestination)(inputs, source, destination, destination, weighted, count);
-    FindFactor(state.blendSource)(inputs, source, destination, source, out, count);
+    FindFactor(look.blendDestination)(inputs, source, destination, destination, weighted, count);
+    FindFactor(look.blendSource)(inputs, source, destination, source, out, count);
     for (int i = 0; i < count; ++i) {
         QuadOf(out[i]) = Combine<Equation>(QuadOf(out[i]), QuadOf(weighted[i]));
     }
@@ -114,7 +114,7 @@ static void BlendSum(const GLContext* context, const float (*source)[4], const f
     }
 }
 
-static BlendProc FindBlendProc(const ColorBufferState& state) {
+static BlendProc FindBlendProc(const GLContext* context) {
     constexpr struct {
         GLenum source, destination;
         BlendProc blend;
@@ -125,14 +125,15 @@ static BlendProc FindBlendProc(const ColorBufferState& state) {
         {GL_ONE, GL_ONE_MINUS_SRC_ALPHA, BlendSum<GL_ONE, GL_ONE_MINUS_SRC_ALPHA>},
         {GL_DST_COLOR, GL_ZERO, BlendSum<GL_DST_COLOR, GL_ZERO>},
     };
-    switch (state.blendEquation) {
+    switch (context->state.colorBuffer.blendEquation) {
         case GL_MIN: return BlendExtreme<GL_MIN>;
         case GL_MAX: return BlendExtreme<GL_MAX>;
         case GL_FUNC_SUBTRACT: return Blend<GL_FUNC_SUBTRACT>;
         case GL_FUNC_REVERSE_SUBTRACT: return Blend<GL_FUNC_REVERSE_SUBTRACT>;
     }
+    const FaceLook& look = context->hw.look;
     for (const auto& sum : sums) {
-        if (state.blendSource == sum.source && state.blendDestination == sum.destination) {
+        if (look.blendSource == sum.source && look.blendDestination == sum.destination) {
             return sum.blend;
         }
     }
@@ -140,5 +141,5 @@ static BlendProc FindBlendProc(const ColorBufferState& state) {
 }
 
 void PickBlendProcs(GLContext* context) {
-    context->raster.procs.blend = FindBlendProc(context->state.colorBuffer);
+    context->raster.procs.blend = FindBlendProc(context);
 }
