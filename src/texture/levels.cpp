@@ -94,12 +94,13 @@ bool AllocTexLevel(GLContext* context, TextureObject* object, TextureLevel* leve
     return true;
 }
 
-// Whether a level is what a larger one becomes after so many steps.
+// Whether a level is what a larger one becomes after so many steps. None follows one of a single texel.
 static bool Follows(const TextureLevel& level, const TextureLevel& larger, int steps) {
     auto halved = [steps](int size) { return std::max(size >> steps, 1); };
-    return level.data && larger.data && level.texelFormatId == larger.texelFormatId && level.border == larger.border &&
-           level.innerWidth == halved(larger.innerWidth) && level.innerHeight == halved(larger.innerHeight) &&
-           level.innerDepth == halved(larger.innerDepth);
+    const int largestSide = std::max({larger.innerWidth, larger.innerHeight, larger.innerDepth});
+    return largestSide >> steps && level.data && larger.data && level.texelFormatId == larger.texelFormatId &&
+           level.border == larger.border && level.innerWidth == halved(larger.innerWidth) &&
+           level.innerHeight == halved(larger.innerHeight) && level.innerDepth == halved(larger.innerDepth);
 }
 
 int FirstLevel(const TextureObject* object) {

@@ -147,6 +147,20 @@ TEST_P(Textured, TakesTheLevelThatFits) {
     EXPECT_EQ(Draw(100).At(32, 32), Blue);
 }
 
+TEST_P(Textured, ShowsNoLevelOfALargerImageBeforeIt) {
+    glTexParameteri(GL_TEXTURE_2D, GL_TEXTURE_MIN_FILTER, GL_LINEAR_MIPMAP_LINEAR);
+    for (const auto& [size, color] : {std::pair{16, Red}, {8, Green}}) {
+        for (int level = 0; size >> level; ++level) {
+            const int side = size >> level;
+            SetImage(std::vector<uint32_t>(size_t(side * side), color), side, level);
+        }
+        for (const GLenum buffer : {GL_BACK, GL_FRONT_AND_BACK}) {  // by the chip, by the processor
+            glDrawBuffer(buffer);
+            EXPECT_EQ(Draw(256).Count(color), 64 * 64);
+        }
+    }
+}
+
 // Two textures that a name each holds, on two units.
 TEST_P(Textured, UnitsWorkOneAfterTheOther) {
     const auto activate = ExtensionProc<PFNGLACTIVETEXTUREARBPROC>("glActiveTextureARB");
