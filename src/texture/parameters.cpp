@@ -177,7 +177,8 @@ static GLenum StoreCode(int32_t& field, int code) {
 
 static GLenum StoreCombine(GLenum& field, GLenum mode) {
     mode = mode == GL_DOT3_RGB_EXT ? GL_DOT3_RGB : mode == GL_DOT3_RGBA_EXT ? GL_DOT3_RGBA : mode;
-    if (!IsOneOf(mode, {GL_REPLACE, GL_MODULATE, GL_ADD, GL_ADD_SIGNED, GL_INTERPOLATE, GL_DOT3_RGB, GL_DOT3_RGBA})) {
+    if (!IsOneOf(mode, {GL_REPLACE, GL_MODULATE, GL_ADD, GL_ADD_SIGNED, GL_INTERPOLATE, GL_SUBTRACT, GL_DOT3_RGB,
+                        GL_DOT3_RGBA})) {
         return GL_INVALID_ENUM;
     }
     field = mode;

@@ -161,6 +161,7 @@ TEST_P(HwTextures, CombineWhateverAProgramAsksFor) {
         choose(GL_ALPHA_SCALE, scale);
         EXPECT_LE(DifferenceWithAlpha(), 24) << i << ": " << state;  // the next stage makes more of what one rounds
     }
+    EXPECT_EQ(glGetError(), GLenum(GL_NO_ERROR));
 }
 
 // The words themselves, for states that a program of this time is full of.
