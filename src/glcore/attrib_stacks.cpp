@@ -116,7 +116,7 @@ static constexpr AttribGroup Groups[] = {
      [](GLContext* context) { ForgetEmulationImage(context, Emulation::LineStipple); }},
     {GL_LIST_BIT, Copy<&AttribState::listBase>, 0, 0, Nop},
     {GL_PIXEL_MODE_BIT, Copy<&AttribState::pixel>, 0, DIRTY_PIXEL, Nop},
-    {GL_POINT_BIT, Copy<&AttribState::point>, EnablePointSmooth, DIRTY_POINT | DIRTY_PROGRAM, Nop},
+    {GL_POINT_BIT, Copy<&AttribState::point>, EnablePointSmooth, DIRTY_VERTICES | DIRTY_POINT | DIRTY_PROGRAM, Nop},
     {GL_POLYGON_BIT, Copy<&AttribState::polygon>,
      EnablePolygonSmooth | EnableCullFace | EnablePolygonStipple | EnablePolygonOffsetPoint | EnablePolygonOffsetLine |
          EnablePolygonOffsetFill,

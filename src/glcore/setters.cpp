@@ -298,7 +298,7 @@ void APIENTRY ExecPointParameterfvARB(GLenum pname, const GLfloat* params) {
         case GL_POINT_DISTANCE_ATTENUATION: memcpy(point.attenuation, params, sizeof point.attenuation); break;
         default: return;
     }
-    MarkDirty(context, DIRTY_POINT | DIRTY_PROGRAM);
+    MarkDirty(context, DIRTY_VERTICES | DIRTY_POINT | DIRTY_PROGRAM);
 }
 
 void APIENTRY ExecPointParameterfARB(GLenum pname, GLfloat param) {

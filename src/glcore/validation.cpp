@@ -157,7 +157,7 @@ static void DeriveNeedMasks(GLContext* context) {
     if (enable.bits & EnableFog) {
         needs.base |= VertexEyePosition | (modes & RMF_VERTEX_FOG ? VertexFog : 0u);
     }
-    if (enable.clipPlanes) {
+    if (enable.clipPlanes || DistanceSizesPoints(context)) {
         needs.base |= VertexEyePosition;
     }
     needs.front = needs.back = needs.base | LightingNeeds(context);

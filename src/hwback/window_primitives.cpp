@@ -146,7 +146,8 @@ static void DrawTrianglePoints(GLContext* context, Vertex* a, Vertex* b, Vertex*
 
 void PickWindowPoint(GLContext* context) {
     const bool smooth = context->hw.emulation == Emulation::SmoothPoints;
-    const bool large = smooth || ProgramSizesPoints(context) || (ChipFamily < 2048 && HasLargePoints(context));
+    const bool chipSizes = ChipFamily == 2048 && !DistanceSizesPoints(context);  // it takes the distance from 1 / w
+    const bool large = smooth || ProgramSizesPoints(context) || (HasLargePoints(context) && !chipSizes);
     context->hw.primCodes[ClassPoints] = large ? PrimTriangles : PrimPoints;
     context->raster.procs.trianglePoints = DrawTrianglePoints;
     context->geometry.procs.point = smooth ? DrawSmoothPoint : large ? DrawLargePoint : DrawPoint;

@@ -11,7 +11,7 @@ float FindPointSize(const GLContext* context, const Vertex* vertex, float common
         return common;
     }
     const PointState& point = context->state.point;
-    const float distance = vertex->clip[3], *factors = point.attenuation;
+    const float distance = std::fabs(vertex->eye[2]), *factors = point.attenuation;
     const float size = point.size / std::sqrt(factors[0] + distance * (factors[1] + distance * factors[2]));
     return std::min(std::max(point.sizeMin, size), point.sizeMax);
 }

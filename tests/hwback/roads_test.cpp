@@ -115,6 +115,14 @@ const struct {
                                                                               attenuation);
          glPointSize(12), Ring(GL_POINTS, 30);
      }},
+    {"points that get smaller in a parallel view",
+     [] {
+         const float attenuation[] = {0, 0, 1};
+         ExtensionProc<PFNGLPOINTPARAMETERFVARBPROC>("glPointParameterfvARB")(GL_POINT_DISTANCE_ATTENUATION_ARB,
+                                                                              attenuation);
+         glMatrixMode(GL_PROJECTION), glLoadIdentity(), glOrtho(-1, 1, -1, 1, 1, 20), glMatrixMode(GL_MODELVIEW);
+         glRotatef(60, 1, 0, 0), glPointSize(20), Ring(GL_POINTS, 30);
+     }},
     {"flat", [] { glShadeModel(GL_FLAT), Ring(GL_QUAD_STRIP, 80); }},
     {"lit", [] { Light(), Ring(GL_TRIANGLE_STRIP, 60); }},
     {"lit, flat", [] { Light(), glShadeModel(GL_FLAT), Ring(GL_QUADS, 60); }},
