@@ -94,14 +94,15 @@ static void SetCoords(Vertex* vertex, float s, float t) {
     vertex->texCoord[0][1] = t;
 }
 
+// Around the disc lies half a pixel more: its edges are soft.
 static void DrawSmoothPoint(GLContext* context, Vertex* a) {
-    constexpr float corners[4][2] = {{0, 0}, {1, 0}, {1, 1}, {0, 1}};
+    constexpr float corners[4][2] = {{-0.5f, -0.5f}, {0.5f, -0.5f}, {0.5f, 0.5f}, {-0.5f, 0.5f}};
     const float size = FindPointSize(context, a, float(context->state.point.integerSize));
     Vertex quad[4];
     for (int i = 0; i < 4; ++i) {
-        const float* corner = corners[i];
-        quad[i] = MovedBy(a, (corner[0] - 0.5f) * size, (corner[1] - 0.5f) * size);
-        SetCoords(&quad[i], corner[0], corner[1]);
+        const float x = corners[i][0] * (size + 1), y = corners[i][1] * (size + 1);
+        quad[i] = MovedBy(a, x, y);
+        SetCoords(&quad[i], x / size + 0.5f, y / size + 0.5f);
     }
     DrawQuad(context, quad);
 }

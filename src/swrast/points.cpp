@@ -91,13 +91,11 @@ void SwRenderPointAntialiased(GLContext* context, Vertex* vertex) {
     }
     Fragment whole = {.z = ClampDepth(Truncate<int64_t>(center.z))};
     ColorPoint(context, vertex, whole.color);
-    // At whole coordinates it lies in the middle of a pixel, not between four.
     const float radius = FindPointSize(context, vertex, context->state.point.quantizedSize) * 0.5f;
-    const float x = center.x - 0.5f, y = center.y - 0.5f;
-    ForVisiblePixels(context, std::floor(x - radius), std::floor(y - radius), std::floor(x + radius) + 1,
-                     std::floor(y + radius) + 1, [&](int column, int row) {
+    ForVisiblePixels(context, std::floor(center.x - radius), std::floor(center.y - radius),
+                     std::floor(center.x + radius) + 1, std::floor(center.y + radius) + 1, [&](int column, int row) {
                          const float coverage =
-                             CoverDisc(float(column) + 0.5f - x, float(row) + 0.5f - y, radius * radius);
+                             CoverDisc(float(column) + 0.5f - center.x, float(row) + 0.5f - center.y, radius * radius);
                          if (coverage > 0) {
                              Fragment fragment = whole;
                              fragment.x = column;

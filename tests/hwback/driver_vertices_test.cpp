@@ -220,6 +220,11 @@ TEST_P(Shapes, SmoothPointsAreRound) {
     });
     EXPECT_EQ(disc.At(50, 50), 0xFFFFFFu);
     EXPECT_EQ(disc.At(45, 45) | disc.At(54, 54), 0u);
+    for (int y = 0; y < 100; ++y) {
+        for (int x = 0; x < 100; ++x) {  // its centre is a corner between four pixels
+            ASSERT_EQ(disc.At(x, y), disc.At(99 - x, 99 - y)) << x << " " << y;
+        }
+    }
 }
 
 TEST_P(Shapes, OutlinesOfLongPolygonsHaveNoDiagonals) {

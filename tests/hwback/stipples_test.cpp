@@ -113,7 +113,7 @@ TEST_P(Stipples, RoundPointsHaveSoftEdges) {
             glEnd();
         },
         false);
-    const uint32_t row[] = {0, 0, 0x303030, 0xDBDBDB, 0xFBFBFB, 0xDBDBDB, 0x303030, 0, 0};
+    const uint32_t row[] = {0, 0x0D0D0D, 0x7D7D7D, 0xDBDBDB, 0xFBFBFB, 0xDBDBDB, 0x7D7D7D, 0x0D0D0D, 0};
     for (int i = 0; i < 9; ++i) {
         EXPECT_LT(Distance(picture.At(56 + i, 33), row[i]), 3) << i;
         EXPECT_LT(Distance(picture.At(56 + i, 41), row[i]), 3) << i;

@@ -292,8 +292,8 @@ TEST_F(Coverage, PointsAreSquares) {
 
 TEST_F(Coverage, SmoothPointsAreDiscs) {
     SwRenderPointAntialiased(context.get(), At(0, {10, 4}));
-    EXPECT_EQ(drawn, (Pixels{{9, 3}}));
-    EXPECT_EQ(Alpha(9, 3), 0.75f);
+    EXPECT_EQ(drawn, (Pixels{{9, 3}, {10, 3}, {9, 4}, {10, 4}}));
+    EXPECT_EQ(Alpha(9, 3), 0.1875f);
     context->state.point.quantizedSize = 5;
     for (const Place place : {Place{10, 10}, {10.5f, 10.5f}, {10.3f, 10.9f}}) {
         Pick();
