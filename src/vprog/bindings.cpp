@@ -41,6 +41,22 @@ static uint8_t ReadFace(ProgramParser* parser) {
     return back;
 }
 
+// Goes on behind the '.' before a word that tells which colour. One before components is left to the mask or swizzle.
+static bool SkipDotOfColor(ProgramParser* parser) {
+    const ProgramToken dot = parser->token;
+    const char* const behindDot = parser->cursor;
+    if (!SkipToken(parser, TOKEN_DOT)) {
+        return false;
+    }
+    const ProgramToken& word = parser->token;
+    if (word.type != TOKEN_IDENTIFIER || word.text.find_first_not_of("xyzw") != std::string_view::npos) {
+        return true;
+    }
+    parser->token = dot;
+    parser->cursor = behindDot;
+    return false;
+}
+
 // ---- Vertex attributes ---------------------------------------------------------------------------------------------
 
 // An attribute of the fixed pipeline and the generic one of the same number can't both be used.
@@ -67,11 +83,12 @@ void ParseVertexAttribBinding(ProgramParser* parser, ProgramBinding* binding) {
     switch (binding->token) {
         case BIND_VERTEX_ATTRIB:
             selector = uint8_t(ReadBracketedIndex(parser, MaxProgramAttribs, "invalid vertex attribute number"));
+            binding->token = selector == 0 ? BIND_VERTEX_POSITION : BIND_VERTEX_ATTRIB;
             return MarkAttribute(parser, selector, true);
         case BIND_VERTEX_POSITION: return MarkAttribute(parser, 0, false);
         case BIND_VERTEX_NORMAL: return MarkAttribute(parser, 2, false);
         case BIND_VERTEX_COLOR:
-            if (SkipToken(parser, TOKEN_DOT)) {
+            if (SkipDotOfColor(parser)) {
                 constexpr Word colors[] = {{KEY_PRIMARY, 0}, {KEY_SECONDARY, 1}};
                 selector = uint8_t(ReadWord(parser, colors, "invalid color type"));
             }
@@ -92,7 +109,7 @@ void ParseVertexAttribBinding(ProgramParser* parser, ProgramBinding* binding) {
 // ---- Results -------------------------------------------------------------------------------------------------------
 
 static uint8_t ReadColorResult(ProgramParser* parser) {
-    if (!SkipToken(parser, TOKEN_DOT)) {
+    if (!SkipDotOfColor(parser)) {
         return ResultColor;
     }
     constexpr Word colors[] = {{KEY_PRIMARY, ResultColor}, {KEY_SECONDARY, ResultSecondary}};
@@ -101,8 +118,7 @@ static uint8_t ReadColorResult(ProgramParser* parser) {
     }
     const int face = SkipKeyword(parser, KEY_FRONT) ? 0 : ResultBackColor - ResultColor;
     SkipKeyword(parser, KEY_BACK);
-    return uint8_t(face +
-                   (SkipToken(parser, TOKEN_DOT) ? ReadWord(parser, colors, "invalid color type") : ResultColor));
+    return uint8_t(face + (SkipDotOfColor(parser) ? ReadWord(parser, colors, "invalid color type") : ResultColor));
 }
 
 void ParseResultBinding(ProgramParser* parser, ProgramBinding* binding) {
@@ -110,6 +126,9 @@ void ParseResultBinding(ProgramParser* parser, ProgramBinding* binding) {
         return RaiseProgramError(parser, "invalid result binding");
     }
     ExpectProgramToken(parser, TOKEN_DOT);
+    if (parser->positionInvariant && IsKeyword(parser, KEY_POSITION)) {  // which isn't the program's to give
+        return RaiseProgramError(parser, "invalid result binding");
+    }
     constexpr Word properties[] = {{KEY_POSITION, ResultPosition},
                                    {KEY_COLOR, ResultColor},
                                    {KEY_FOGCOORD, ResultFogCoord},

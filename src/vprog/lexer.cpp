@@ -135,7 +135,7 @@ bool IsDigit(char c) {
     return c >= '0' && c <= '9';
 }
 bool IsLetter(char c) {
-    return (c >= 'A' && c <= 'Z') || (c >= 'a' && c <= 'z') || c == '_';
+    return (c >= 'A' && c <= 'Z') || (c >= 'a' && c <= 'z') || c == '_' || c == '$';
 }
 
 }  // namespace

@@ -259,7 +259,9 @@ TEST_P(ProgramDrawing, GivesPlacesSizesAndColoursOfBothSides) {
     glDisable(GL_VERTEX_PROGRAM_POINT_SIZE_ARB);
 
     constexpr float otherWay[] = {-1, -1, -1, 3, 3, -1};
-    Load(Move + "MOV result.color,{1,0,0,1};MOV result.color.back,{0,1,0,1};");
+    Load(Move +
+         "MOV result.color.xw,{1,1,1,1};MOV result.color.yz,{0};MOV result.color.back,{0,1,0,1};"
+         "MUL result.color.back.xz,vertex.color.w,{0};");
     EXPECT_EQ(DrawAnew([&] { Triangles(otherWay, 3); }).Count(0xFF0000), Size * Size);
     glEnable(GL_VERTEX_PROGRAM_TWO_SIDE_ARB);
     EXPECT_EQ(DrawAnew([&] { Triangles(otherWay, 3); }).Count(0x00FF00), Size * Size);

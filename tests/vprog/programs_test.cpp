@@ -95,7 +95,11 @@ TEST_F(Programs, TellWhereAndWhyTheirTextIsWrong) {
         {"!!ARBvp1.0 ATTRIB a=vertex.normal;ATTRIB b=vertex.attrib[2];END", 59,
          "invalid vertex attribute binding pair"},
         {"!!ARBvp1.0 ATTRIB a=vertex.weight[1];END", 34, "invalid vertex weight number"},
-        {"!!ARBvp1.0 MOV result.color.xyz,{1};END", 28, "invalid color result"},
+        {"!!ARBvp1.0 MOV result.color.xyo,{1};END", 28, "invalid color result"},
+        {"!!ARBvp1.0 MOV result.color.front.o,{1};END", 34, "invalid color type"},
+        {"!!ARBvp1.0 MOV result.color.yx,{1};END", 28, "invalid writemask order"},
+        {"!!ARBvp1.0 OUTPUT o=result.color.x;END", 32, "unexpected token"},
+        {"!!ARBvp1.0 OPTION ARB_position_invariant;MOV result.position,{1};END", 52, "invalid result binding"},
         {"!!ARBvp1.0 TEMP a;MOV a.yx,a;END", 24, "invalid writemask order"},
         {"!!ARBvp1.0 TEMP a;MOV a,a.xy;END", 26, "invalid swizzle suffix"},
         {"!!ARBvp1.0 TEMP a;RCP a,a;END", 25, "unexpected token"},
@@ -172,6 +176,7 @@ TEST_F(Programs, Compute) {
         Vector result;
     } cases[] = {
         {"MOV out,vertex.position;", {1, 2, 3, 4}},
+        {"MOV out,vertex.attrib[0];", {1, 2, 3, 4}},
         {"MOV out,-vertex.position.wzyx;", {-4, -3, -2, -1}},
         {"MOV out,{1,2,3,4};MOV out.yw,{9,8,7,6};", {1, 8, 3, 6}},
         {"ABS out,{-1,2,-3,4};", {1, 2, 3, 4}},
@@ -200,6 +205,12 @@ TEST_F(Programs, Compute) {
         {"XPD out.xyz,{1,0,0},{0,1,0};", {0, 0, 1, Any}},
         {"SWZ out,{2,3,4,5},-x,0,1,-1;", {-2, 0, 1, -1}},
         {"SWZ out,-{2,3,4,5},-x,0,1,-1;", {2, 0, -1, 1}},
+        // Components behind a colour, which may also have words there.
+        {"MOV out,vertex.color.wzyx;", {0.5f, 0.75f, 0.5f, 0.25f}},
+        {"MOV out,vertex.color.x;", {0.25f, 0.25f, 0.25f, 0.25f}},
+        {"MOV out,vertex.color.primary.y;", {0.5f, 0.5f, 0.5f, 0.5f}},
+        {"ADD out,vertex.color . w,vertex.position;", {1.5f, 2.5f, 3.5f, 4.5f}},
+        {"TEMP $a,b$1;MOV $a,{5};MOV b$1,$a;MOV out,b$1;", {5, 0, 0, 1}},
         {"PARAM p=2.5;EXP out,p.x;", {4, 0.5f, 5.656854f, 1}},
         {"PARAM p=-8;LOG out,p.x;", {3, 1, 3, 1}},
         {"PARAM p=1.862645149230957e-9;LOG out,p.x;", {-29, 1, -29, 1}},
@@ -212,6 +223,7 @@ TEST_F(Programs, Compute) {
         {"PARAM p[2]={7,8};PARAM far=1e10;ADDRESS a;ARL a.x,far.x;MOV out,p[a.x];", {0, 0, 0, 0}},
         {"PARAM p[2]={7,8};PARAM far=-1e10;ADDRESS a;ARL a.x,far.x;MOV out,p[a.x];", {0, 0, 0, 0}},
     };
+    glColor4f(0.25f, 0.5f, 0.75f, 0.5f);
     for (const auto& c : cases) {
         SCOPED_TRACE(c.statements);
         ExpectNear(Run(c.statements), c.result);
