@@ -95,6 +95,18 @@ TEST_P(ProgramDrawing, LooksTheSameByEveryRoad) {
     EXPECT_EQ(glGetError(), GLenum(GL_NO_ERROR));
 }
 
+// Which lighting had no use for.
+TEST_P(ProgramDrawing, ReadsTheColourThatWasSetWhileLightingWasOn) {
+    TestWindow window({.client = {0, 0, Size, Size}});
+    const auto draw = [] { return DrawAnew([] { Triangles(Everywhere, 3); }); };
+    glEnable(GL_LIGHTING);
+    draw();
+    glColor3f(0, 1, 0);
+    glEnable(GL_VERTEX_PROGRAM_ARB);
+    Load(Move + "MOV result.color,vertex.color;");
+    EXPECT_EQ(draw().Count(0x00FF00), Size * Size);
+}
+
 TEST_P(ProgramDrawing, NeedsALoadedProgram) {
     TestWindow window({.client = {0, 0, Size, Size}});
     glColor3f(0, 0, 1);
