@@ -39,8 +39,11 @@ inline bool IsQM6OrQN3() {
     return ChipModel == ModelQM6 || ChipModel == ModelQN3;
 }
 
-// The process draws to the whole screen and presents by exchanging buffers.
-extern bool ExclusiveFlipMode;
+// The window that has the whole screen and presents by exchanging buffers; null without one.
+extern const DrawableBuffers* ExclusiveFlipWindow;
+inline bool ExclusiveFlipMode(const DrawableBuffers* buffers) {
+    return ExclusiveFlipWindow == buffers;
+}
 // Off while the system is suspended: nothing is submitted.
 extern bool SubmissionOn;
 

@@ -87,7 +87,7 @@ void VynExtEscDispatchCmd(GLContext* context) {
         "CMD_DISPATCH Escape Failed\n",
     };
     Message message;
-    message.in[1] = ExclusiveFlipMode ? 0x1000 : 0;
+    message.in[1] = ExclusiveFlipWindow ? 0x1000 : 0;
     const auto count = static_cast<uint32_t>(queue.cursor - queue.base);
     DrawableRecord* drawable = context->allocator.owner->drawable;
     if (wide) {

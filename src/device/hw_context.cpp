@@ -180,7 +180,7 @@ bool MakeCurrentHw(GLContext* context) {
         }
         ScaleStoredColors(context);
         device.procsReady = true;
-        if (ExclusiveFlipMode) {
+        if (ExclusiveFlipMode(context->buffers.drawable)) {
             ClearFlipImages(context);
         }
     }

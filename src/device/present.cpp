@@ -61,7 +61,7 @@ static RGNDATA* ReadClipList(IDirectDrawClipper* clipper, RECT part) {
 void UpdateClipList(DrawableBuffers* buffers) {
     DrawableRecord* drawable = buffers->owner;
     DrawableLock lock(buffers);
-    if (ExclusiveFlipMode && Chosen.flipNoClip) {
+    if (ExclusiveFlipMode(buffers) && Chosen.flipNoClip) {
         if (drawable->swapRectSet) {
             SetClipRects(buffers, 1, &drawable->swapRect);
         }
@@ -171,7 +171,7 @@ static HRESULT Present(DrawableRecord* drawable, GLContext* context) {
     if (!drawable->width || !drawable->height) {
         return DD_OK;
     }
-    const HRESULT result = ExclusiveFlipMode ? Flip(buffers, context) : BlitWindow(drawable);
+    const HRESULT result = ExclusiveFlipMode(buffers) ? Flip(buffers, context) : BlitWindow(drawable);
     if (result == DD_OK && context) {
         RefreshStereoSettings(drawable, context);
     }

@@ -5,8 +5,7 @@
 #include "device/stereo.h"
 #include "device/surfaces.h"
 
-static int PrimarySurfaceRefCount;  // drawables that show themselves on it
-bool ExclusiveFlipMode;
+const DrawableBuffers* ExclusiveFlipWindow;
 
 static struct {
     IDirectDrawSurface7* surface;
@@ -43,7 +42,7 @@ static DDSURFACEDESC2 DescribePrimary(PrimaryMode mode) {
 
 static bool VynCreateDDrawPrimarySurface(DrawableBuffers* buffers, PrimaryMode mode) {
     IDirectDraw7* ddraw = GetPrimaryDDraw();
-    ExclusiveFlipMode = false;
+    ExclusiveFlipWindow = nullptr;
     if (!CheckDDraw(ddraw->SetCooperativeLevel(nullptr, DDSCL_NORMAL),
                     "VynCreateDDrawPrimarySurface(): SetCooperativeLevel(Normal)")) {
         return false;
@@ -58,7 +57,7 @@ static bool VynCreateDDrawPrimarySurface(DrawableBuffers* buffers, PrimaryMode m
     }
     DDSURFACEDESC2 description = DescribePrimary(mode);
     Primary.surface = CreateSurface(buffers, &description, "VynCreateDDrawPrimarySurface(): CreateSurface()");
-    ExclusiveFlipMode = Primary.surface && mode != Windowed;
+    ExclusiveFlipWindow = Primary.surface && mode != Windowed ? buffers : nullptr;
     return Primary.surface;
 }
 
@@ -79,7 +78,7 @@ static bool VynQueryDDrawPrimarySurface() {
 }
 
 static void ReleasePrimary() {
-    if (ExclusiveFlipMode) {
+    if (ExclusiveFlipWindow) {
         SetShareDataBits(false, ShareOwnsScreen);
         NotifyVavArevod(false);
     }
@@ -87,7 +86,7 @@ static void ReleasePrimary() {
         Primary.surface->Release();
     }
     Primary = {};
-    ExclusiveFlipMode = false;
+    ExclusiveFlipWindow = nullptr;
 }
 
 static bool TryPrimary(DrawableBuffers* buffers, PrimaryMode mode) {
@@ -98,10 +97,27 @@ static bool TryPrimary(DrawableBuffers* buffers, PrimaryMode mode) {
     return false;
 }
 
+// Calls a procedure for the others that show themselves on the primary surface.
+template <class Function> static void ForEachOtherWindow(const DrawableBuffers* buffers, Function function) {
+    ForEachDrawable([&](DrawableRecord* drawable) {
+        if (&drawable->buffers != buffers && !drawable->buffers.visual.memoryDC) {
+            const DrawableLock lock(&drawable->buffers);
+            function(&drawable->buffers);
+        }
+    });
+}
+
+// Pbuffers lie nowhere on the screen, and leave it to a window.
+static bool HasScreenForItself(const DrawableBuffers* buffers) {
+    bool alone = !IsPbuffer(buffers->owner->window);
+    ForEachOtherWindow(buffers, [&](DrawableBuffers* other) { alone &= IsPbuffer(other->owner->window); });
+    return alone;
+}
+
 static bool CreatePrimary(DrawableBuffers* buffers) {
     Visual& visual = buffers->visual;
     bool created = false;
-    if (PrimarySurfaceRefCount == 0 && ChooseExclusiveFlipMode(buffers)) {
+    if (HasScreenForItself(buffers) && ChooseExclusiveFlipMode(buffers)) {
         created = HasStereoPair(visual) && TryPrimary(buffers, StereoFlipChain);
         visual.stereoActive = created || Config.stereoMode != 1 ? visual.stereoActive : 0;
         created = created || TryPrimary(buffers, FlipChain);
@@ -129,18 +145,17 @@ static void SetFrontAddress(DrawableBuffers* buffers) {
     const DrawableRecord& owner = *buffers->owner;
     BufferRecord& front = buffers->front;
     front.address = Primary.address;
-    if (!ExclusiveFlipMode && Primary.address) {
+    if (!ExclusiveFlipMode(buffers) && Primary.address) {
         front.address += front.bytesPerPixel * owner.x + front.pitchBytes * owner.y;
     }
 }
 
 // Makes the primary surface the drawable's front buffer.
 static void ShowOnPrimary(DrawableBuffers* buffers) {
-    ++PrimarySurfaceRefCount;
     buffers->front.surface = Primary.surface;
     FollowPrimary(&buffers->front);
     SetFrontAddress(buffers);
-    if (ExclusiveFlipMode) {
+    if (ExclusiveFlipMode(buffers)) {
         DetachFlipSurfaces(buffers);  // or what it had as an ordinary window
         FollowPrimary(&buffers->back);
         AttachFlipSurfaces(buffers);
@@ -232,40 +247,32 @@ static void FreePrimaryBuffer(BufferRecord* record, DrawableBuffers* buffers) {
     if (!record->surface) {
         return;
     }
-    if (ExclusiveFlipMode) {
-        DetachFlipSurfaces(buffers);
-    }
     record->surface = nullptr;
-    if (--PrimarySurfaceRefCount == 0) {
+    bool shown = false;
+    ForEachOtherWindow(buffers, [&](DrawableBuffers* other) { shown |= other->front.surface != nullptr; });
+    if (ExclusiveFlipMode(buffers)) {  // others are pbuffers, which need no screen
+        DetachFlipSurfaces(buffers);
+        ForEachOtherWindow(buffers, [](DrawableBuffers* other) { other->front.surface = nullptr; });
+    }
+    if (ExclusiveFlipMode(buffers) || !shown) {
         ReleasePrimary();
     }
 }
 
-template <class Function> static void ForEachOtherWindow(const DrawableBuffers* buffers, Function function) {
-    ForEachDrawable([&](DrawableRecord* drawable) {
-        if (&drawable->buffers != buffers && drawable->buffers.front.lock == LockPrimaryBuffer) {
-            const DrawableLock lock(&drawable->buffers);
-            function(&drawable->buffers);
-        }
-    });
-}
-
-// The primary surface is lost, or a chain that another window flips. All windows of the process show themselves on the
+// The primary surface is lost, or of the wrong kind for a new window. All windows of the process show themselves on the
 // new one; meanwhile they draw into nothing.
 static void ReplacePrimary(DrawableBuffers* buffers) {
     DrawableBuffers* flipping = nullptr;
     ForEachOtherWindow(buffers, [&](DrawableBuffers* other) {
         ResetAttachedContexts(other);
-        if (ExclusiveFlipMode) {
+        if (ExclusiveFlipMode(other)) {
             DetachFlipSurfaces(other);
             flipping = other;
         }
         other->front.surface = nullptr;
     });
     ReleasePrimary();
-    const bool created = CreatePrimary(buffers);
-    PrimarySurfaceRefCount = 0;
-    const auto show = created ? ShowOnPrimary : ShowNowhere;
+    const auto show = CreatePrimary(buffers) ? ShowOnPrimary : ShowNowhere;
     show(buffers);
     ForEachOtherWindow(buffers, [&](DrawableBuffers* other) {
         show(other);
@@ -284,7 +291,8 @@ void InstallPrimaryBufferProcs(DrawableBuffers* buffers) {
     front->release = FreePrimaryBuffer;
     buffers->visual.stereoActive = 0;
     const GlobalLock globalLock;
-    if (Primary.surface && (ExclusiveFlipMode || Primary.surface->IsLost() != DD_OK)) {
+    const bool unfit = !IsPbuffer(buffers->owner->window) && (ExclusiveFlipWindow || HasScreenForItself(buffers));
+    if (Primary.surface && (unfit || Primary.surface->IsLost() != DD_OK)) {
         ReplacePrimary(buffers);
     } else if (Primary.surface || CreatePrimary(buffers)) {
         ShowOnPrimary(buffers);

@@ -12,9 +12,6 @@
 static bool CoversScreen(const DrawableRecord& drawable) {
     RECT window;
     GetWindowRect(drawable.window, &window);
-    if (window.left == 3000 && window.top == 3000) {
-        return true;
-    }
     const HDC screen = GetDC(nullptr);  // the window's own may be given back already
     const LONG width = GetDeviceCaps(screen, HORZRES), height = GetDeviceCaps(screen, VERTRES);
     ReleaseDC(nullptr, screen);
@@ -126,7 +123,7 @@ static HHOOK KeyHook;
 static LRESULT CALLBACK StereoKeyHookProc(int code, WPARAM wParam, LPARAM lParam) {
     auto* message = reinterpret_cast<MSG*>(lParam);
     const bool leaves = message->message == WM_SYSKEYUP || message->message == WM_DISPLAYCHANGE;
-    if (ExclusiveFlipMode && code >= 0 && leaves && (message->wParam == VK_TAB || message->wParam == VK_ESCAPE)) {
+    if (ExclusiveFlipWindow && code >= 0 && leaves && (message->wParam == VK_TAB || message->wParam == VK_ESCAPE)) {
         message->message = WM_USER;
         return 0;
     }
@@ -136,7 +133,7 @@ static LRESULT CALLBACK StereoKeyHookProc(int code, WPARAM wParam, LPARAM lParam
 constexpr int HookError = 0x45A;
 
 void StereoMakeCurrent() {
-    if (!ExclusiveFlipMode || KeyHook) {
+    if (!ExclusiveFlipWindow || KeyHook) {
         return;
     }
     KeyHook = SetWindowsHookExA(WH_GETMESSAGE, StereoKeyHookProc, ModuleHandle, GetCurrentThreadId());

@@ -78,7 +78,8 @@ IDirectDrawSurface7* CreateSurface(DrawableBuffers* buffers, DDSURFACEDESC2* des
                                    bool canGiveUp) {
     IDirectDrawSurface7* surface = nullptr;
     const HRESULT result = GetPrimaryDDraw()->CreateSurface(description, &surface, nullptr);
-    if (result == DDERR_OUTOFVIDEOMEMORY && !(canGiveUp && (buffers->fsaa || buffers->visual.stereoActive))) {
+    if (result == DDERR_OUTOFVIDEOMEMORY &&
+        !(canGiveUp && (buffers->fsaa || buffers->visual.stereoActive || IsPbuffer(buffers->owner->window)))) {
         FatalSurfaceError(result);
     }
     return CheckDDraw(result, text) ? surface : nullptr;
@@ -136,7 +137,7 @@ bool VynCreateDDrawSurface(DrawableBuffers* buffers, BufferRecord* record) {
 }
 
 static BufferUpdate UpdateColorSurfaceBuffer(BufferRecord* record, DrawableBuffers* buffers) {
-    if (ExclusiveFlipMode && record == &buffers->back) {  // the flip chain's own
+    if (ExclusiveFlipMode(buffers) && record == &buffers->back) {  // the flip chain's own
         record->width = buffers->front.width;
         record->height = buffers->front.height;
         return record->surface ? BufferUpdate::Done
@@ -153,7 +154,7 @@ static BufferUpdate UpdateColorSurfaceBuffer(BufferRecord* record, DrawableBuffe
 }
 
 void InstallColorBufferProcs(BufferRecord* record, DrawableBuffers* buffers, int bits) {
-    if (!(ExclusiveFlipMode && record == &buffers->back)) {
+    if (!(ExclusiveFlipMode(buffers) && record == &buffers->back)) {
         ResetGeometry(record, bits);
     }
     record->update = UpdateColorSurfaceBuffer;
@@ -182,7 +183,7 @@ static SIZE DepthSurfaceSize(const DrawableBuffers* buffers) {
     if (buffers->fsaa && buffers->twiceRows && buffers->visual.doubleBuffer) {
         height *= 2;
     }
-    return {width + (IsQM6OrQN3() && !ExclusiveFlipMode ? 8 : 0), height};
+    return {width + (IsQM6OrQN3() && !ExclusiveFlipMode(buffers) ? 8 : 0), height};
 }
 
 static bool VynCreateDDrawDepthSurface(DrawableBuffers* buffers, BufferRecord* record) {

@@ -184,7 +184,7 @@ static bool MakeWindowBuffers(DrawableBuffers* buffers) {
     FollowDisplayMode(buffers);
     ChooseAntialiasing(buffers);
     buffers->coarseZMode = Chosen.coarseZMode;
-    const bool keepSurfaces = ApplicationId == AppWheelOfTime && !ExclusiveFlipMode && WindowMoveRefresh;
+    const bool keepSurfaces = ApplicationId == AppWheelOfTime && !ExclusiveFlipWindow && WindowMoveRefresh;
     if (!keepSurfaces) {
         ReleaseBuffers(buffers);
         SetupWindowBuffers(buffers->owner);
@@ -205,6 +205,7 @@ bool ValidateDrawableBuffers(DrawableBuffers* buffers) {
         SetupDibBuffers(buffers->owner);
         return UpdateBuffers(buffers);
     }
+    buffers->imageLost |= buffers->back.address != nullptr;
     bool ok = MakeWindowBuffers(buffers);
     // The display mode may change between its query and the first surface.
     for (int tries = 0; tries < 3 && buffers->front.bits != buffers->visual.colorBits; ++tries) {
@@ -216,14 +217,11 @@ bool ValidateDrawableBuffers(DrawableBuffers* buffers) {
 void RequireVideoMemory(HWND window, const Visual& visual) {
     DDSCAPS2 caps = {.dwCaps = DDSCAPS_VIDEOMEMORY | DDSCAPS_LOCALVIDMEM};
     DWORD total = 0, available = 0;
-    if (GetPrimaryDDraw()->GetAvailableVidMem(&caps, &total, &available) != DD_OK) {
+    if (IsPbuffer(window) || GetPrimaryDDraw()->GetAvailableVidMem(&caps, &total, &available) != DD_OK) {
         return;
     }
     RECT area;
     GetWindowRect(window, &area);
-    if (area.left == 3000 && area.top == 3000) {
-        return;
-    }
     const int colorBytes = visual.doubleBuffer && visual.rgba ? visual.colorBits / 8 : 0;
     const int depthBytes = visual.hasDepth ? visual.depthBits / 8 : 0;
     const uint64_t pixels = uint64_t(area.right - area.left) * uint64_t(area.bottom - area.top);

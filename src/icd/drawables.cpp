@@ -181,8 +181,9 @@ void UpdateDrawableGeometry(DrawableRecord* drawable) {
     }
     drawable->x = origin.x;
     drawable->y = origin.y;
-    drawable->width = std::min(client.right, screen.cx);
-    drawable->height = std::min(client.bottom, screen.cy);
+    const bool onScreen = !IsPbuffer(drawable->window);
+    drawable->width = onScreen ? std::min(client.right, screen.cx) : client.right;
+    drawable->height = onScreen ? std::min(client.bottom, screen.cy) : client.bottom;
     drawable->client = {origin.x, origin.y, origin.x + drawable->width, origin.y + drawable->height};
     if (moved) {
         drawable->swapRectSet = true;

@@ -263,7 +263,7 @@ struct DrawableRecord {
     HWND window;            // null for a memory device context, and after the window went
     int32_t x, y;           // the client area's origin on the screen
     RECT client;            // the client area on the screen
-    int32_t width, height;  // of the client area, at most the screen's
+    int32_t width, height;  // of the client area; on the screen at most that one's
     int32_t pixelFormat;
     RGNDATA* swapRegion;  // rectangles in window coordinates, rows from the top
     uint32_t swapCapacity;
@@ -302,6 +302,7 @@ void UpdateDrawableGeometry(DrawableRecord* drawable);
 // The same; re-creates the buffers and tells the contexts when the size changed. Not under the drawable's lock.
 void RefreshDrawable(DrawableRecord* drawable);
 
+bool IsPbuffer(HWND window);
 // Whether a window is the pbuffer that was created last. Under the process lock.
 bool IsNewestPbuffer(HWND window);
 

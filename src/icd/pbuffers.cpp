@@ -44,6 +44,11 @@ static PbufferRecord** Find(HPBUFFERARB pbuffer) {
     return Find([=](const PbufferRecord& record) { return record.handle == reinterpret_cast<uintptr_t>(pbuffer); });
 }
 
+bool IsPbuffer(HWND window) {
+    char name[sizeof PbufferClass + 1];
+    return window && GetClassNameA(window, name, sizeof name) && strcmp(name, PbufferClass) == 0;
+}
+
 bool IsNewestPbuffer(HWND window) {
     return window && Pbuffers && Pbuffers->window == window;
 }
@@ -54,15 +59,13 @@ static DrawableRecord* DrawableOf(const PbufferRecord& pbuffer) {
 
 // ---- Windows -------------------------------------------------------------------------------------------------------
 
-// Others may get its handles. False when it is no pbuffer's.
-static bool ForgetWindow(HWND window) {
+// Others may get its handles.
+static void ForgetWindow(HWND window) {
     GlobalLock lock;
-    PbufferRecord* pbuffer = *Find([=](const PbufferRecord& record) { return record.window == window; });
-    if (pbuffer) {
+    if (PbufferRecord* pbuffer = *Find([=](const PbufferRecord& record) { return record.window == window; })) {
         pbuffer->window = nullptr;
         pbuffer->dc = nullptr;
     }
-    return pbuffer;
 }
 
 void ForgetPbuffersOfThread() {
@@ -75,12 +78,16 @@ void ForgetPbuffersOfThread() {
 }
 
 static LRESULT CALLBACK PbufferWndProc(HWND window, UINT message, WPARAM wParam, LPARAM lParam) {
-    const bool quits = message == WM_CLOSE || (message == WM_DESTROY && ForgetWindow(window)) ||
-                       (message == WM_KEYDOWN && wParam == VK_ESCAPE);
-    if (quits) {
-        PostQuitMessage(0);
+    switch (message) {
+        case WM_DESTROY: ForgetWindow(window); return 0;
+        case WM_KEYDOWN:
+            if (wParam != VK_ESCAPE) {
+                return 0;
+            }
+            [[fallthrough]];
+        case WM_CLOSE: PostQuitMessage(0); return 0;
+        default: return DefWindowProcA(window, message, wParam, lParam);
     }
-    return quits || message == WM_KEYDOWN ? 0 : DefWindowProcA(window, message, wParam, lParam);
 }
 
 static bool RegisterPbufferClass() {
@@ -241,6 +248,9 @@ static bool IsLost(const PbufferRecord& pbuffer) {
         return false;  // no context was current on it
     }
     DrawableLock lock(&drawable->buffers);
+    if (drawable->buffers.imageLost) {
+        return true;
+    }
     if (!LockBackBuffer(&drawable->buffers)) {
         ReportDDrawError("VynCreateDDrawSurface(): Lock()", DDERR_SURFACELOST);
         return true;
@@ -299,7 +309,7 @@ static void ReadImage(GLContext* context, DrawableRecord* drawable, uint32_t* im
     const BufferRecord& back = buffers->back;
     const Visual& visual = buffers->visual;
     const Channel alpha(visual.alphaMask), red(visual.redMask), green(visual.greenMask), blue(visual.blueMask);
-    const int columns = std::min({width, buffers->width, back.width});  // the screen's size limits a window
+    const int columns = std::min({width, buffers->width, back.width});
     const int rows = std::min({height, buffers->height, back.height});
     for (int row = 0; row < rows; ++row, image += width) {
         const uint8_t* from = back.address + (rows - 1 - row) * back.pitchBytes;
@@ -313,10 +323,11 @@ static void ReadImage(GLContext* context, DrawableRecord* drawable, uint32_t* im
 }
 
 // Loads an image into the texture that is bound, whatever the state of pixel storage. False after an error.
-static bool LoadTexture(GLContext* context, const uint32_t* image, int width, int height) {
+static bool LoadTexture(GLContext* context, const PbufferRecord& pbuffer, const uint32_t* image) {
+    const GLenum format = pbuffer.textureFormat == WGL_TEXTURE_RGB_ARB ? GL_RGB : GL_RGBA;
     const PixelStoreState unpack = std::exchange(context->pixel.unpack, PixelStoreState{.alignment = 1});
     const GLenum formerError = std::exchange(context->error, GL_NO_ERROR);
-    ExecTexImage2D(GL_TEXTURE_2D, 0, GL_RGBA, width, height, 0, GL_BGRA, GL_UNSIGNED_BYTE, image);
+    ExecTexImage2D(GL_TEXTURE_2D, 0, GLint(format), pbuffer.width, pbuffer.height, 0, GL_BGRA, GL_UNSIGNED_BYTE, image);
     context->pixel.unpack = unpack;
     const bool loaded = context->error == GL_NO_ERROR;
     if (formerError) {
@@ -344,7 +355,7 @@ BOOL WINAPI wglBindTexImageARB(HPBUFFERARB pbuffer, int) {
     if (DrawableRecord* drawable = DrawableOf(*record)) {
         ReadImage(context, drawable, image, record->width, record->height);
     }
-    const bool loaded = LoadTexture(context, image, record->width, record->height);
+    const bool loaded = LoadTexture(context, *record, image);
     WglFree(image);
     return loaded;
 }

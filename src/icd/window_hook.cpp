@@ -21,7 +21,7 @@ static void ValidateWindow(DrawableRecord* drawable) {
 // An application that flips gives the screen back while another one is active.
 static void OnActivateApp(bool active) {
     GlobalLock lock;
-    if (active ? !FlipSuspended : !ExclusiveFlipMode) {
+    if (active ? !FlipSuspended : !ExclusiveFlipWindow) {
         return;
     }
     FlipSuspended = !active;

@@ -1,4 +1,6 @@
 // A window that gets the screen for itself: it presents by exchanging images, and may show one for each eye.
+#include <GL/wglext.h>
+
 #include <algorithm>
 
 #include "support/test_window.h"
@@ -122,6 +124,29 @@ TEST_F(FlipTest, EndsBesideAnotherWindow) {
     }
     Sim::ChangeScreenMode(1024, 768, Sim::ScreenFormat::Xrgb8888);
     EXPECT_EQ(countFlips(), 1);
+}
+
+// Pbuffers lie nowhere on the screen.
+TEST_F(FlipTest, GoesOnBesidePbuffers) {
+    TestWindow window(WholeScreen);
+    const auto create = ExtensionProc<PFNWGLCREATEPBUFFERARBPROC>("wglCreatePbufferARB");
+    const auto getDC = ExtensionProc<PFNWGLGETPBUFFERDCARBPROC>("wglGetPbufferDCARB");
+    HDC pbuffer = getDC(create(window.dc, 6, 64, 64, nullptr));
+    HGLRC context = wglCreateContext(pbuffer);
+    for (int frame = 0; frame < 6; ++frame) {
+        if (frame >= 3) {  // the program left the screen and came back
+            Sim::Deliver(window.window, WM_ACTIVATEAPP, frame != 3);
+        }
+        EXPECT_TRUE(wglMakeCurrent(pbuffer, context));
+        glClearColor(0, 0, 1, 1);
+        glClear(GL_COLOR_BUFFER_BIT);
+        glFinish();
+        EXPECT_TRUE(wglMakeCurrent(window.dc, window.context));
+        const int flips = Sim::CallCount("IDirectDrawSurface7::Flip");
+        Draw(window, 1, float(frame % 2));
+        EXPECT_EQ(Sim::CallCount("IDirectDrawSurface7::Flip") - flips, frame != 3);
+        EXPECT_EQ(Sim::ScreenPixel(20, 20), frame % 2 ? 0xFFFF00u : 0xFF0000u);
+    }
 }
 
 TEST_F(FlipTest, MayEndWithTheLibrary) {

@@ -125,7 +125,18 @@ TEST_P(PbufferImages, FollowTheScreen) {
         EXPECT_EQ(Shown(), (Corners{0xFFFFFF, 0xFFFFFF, color, color}));
         EXPECT_EQ(Sim::ScreenPixel(20, 40), 0u);
     };
+    const auto isLost = [&] {
+        int lost = -1;
+        EXPECT_TRUE(gl.query(pbuffer, WGL_PBUFFER_LOST_ARB, &lost));
+        return lost;
+    };
     draw(Red);
+    EXPECT_EQ(isLost(), 0);
+    Sim::SetScreenOwnedByOther(true);
+    EXPECT_EQ(isLost(), 1);
+    Sim::SetScreenOwnedByOther(false);
+    EXPECT_TRUE(gl.bind(pbuffer, WGL_FRONT_LEFT_ARB));  // finds new surfaces
+    EXPECT_EQ(isLost(), 1);                             // the picture doesn't come back
     for (Sim::ScreenFormat format :
          {Sim::ScreenFormat::Rgb565, Sim::ScreenFormat::Rgb555, Sim::ScreenFormat::Xrgb8888}) {
         Sim::ChangeScreenMode(800, 600, format);
@@ -133,20 +144,32 @@ TEST_P(PbufferImages, FollowTheScreen) {
         draw(Green);
         draw(Blue);
     }
-    // Another program had the screen.
-    const auto isLost = [&] {
-        int lost = -1;
-        EXPECT_TRUE(gl.query(pbuffer, WGL_PBUFFER_LOST_ARB, &lost));
-        return lost;
-    };
-    EXPECT_EQ(isLost(), 0);
-    Sim::SetScreenOwnedByOther(true);
-    EXPECT_EQ(isLost(), 1);
-    Sim::SetScreenOwnedByOther(false);
-    EXPECT_EQ(isLost(), 1);
-    EXPECT_TRUE(gl.bind(pbuffer, WGL_FRONT_LEFT_ARB));  // finds new surfaces
-    EXPECT_EQ(isLost(), 0);
     EXPECT_TRUE(wglDeleteContext(context));
+}
+
+TEST_P(PbufferImages, AreAsLargeAsAsked) {
+    Sim::ChangeScreenMode(640, 480, Sim::ScreenFormat::Xrgb8888);
+    HPBUFFERARB pbuffer = gl.create(window.dc, 6, 512, 512, AsTexture);
+    On(pbuffer, [] {
+        Fill(0, 0, 512, 256, Green);
+        Fill(0, 256, 512, 256, Red);
+    });
+    EXPECT_TRUE(gl.bind(pbuffer, WGL_FRONT_LEFT_ARB));
+    EXPECT_EQ(Shown(), (Corners{Red, Red, Green, Green}));
+}
+
+// A decal would show nothing of it by the alpha that the pbuffer has.
+TEST_P(PbufferImages, HaveNoAlphaUnlessAskedFor) {
+    constexpr int withoutAlpha[] = {WGL_TEXTURE_FORMAT_ARB, WGL_TEXTURE_RGB_ARB, WGL_TEXTURE_TARGET_ARB,
+                                    WGL_TEXTURE_2D_ARB, 0};
+    HPBUFFERARB pbuffer = gl.create(window.dc, 6, 64, 64, withoutAlpha);
+    On(pbuffer, [] {
+        glClearColor(1, 0, 0, 0);
+        glClear(GL_COLOR_BUFFER_BIT);
+    });
+    EXPECT_TRUE(gl.bind(pbuffer, WGL_FRONT_LEFT_ARB));
+    glTexEnvi(GL_TEXTURE_ENV, GL_TEXTURE_ENV_MODE, GL_DECAL);
+    EXPECT_EQ(Shown(), (Corners{Red, Red, Red, Red}));
 }
 
 // ---- Pbuffers ------------------------------------------------------------------------------------------------------
@@ -203,7 +226,6 @@ TEST_F(Pbuffers, TellWhatTheyAre) {
 
 TEST_F(Pbuffers, LeaveNothingWhenTheyFail) {
     EXPECT_TRUE(gl.destroy(gl.create(window.dc, 6, 64, 64, nullptr)));  // what one leaves stays: the window class
-    EXPECT_TRUE(TakeQuitMessage());
     const Sim::OpenObjects open = Sim::Open();
     for (const auto& [width, height] : {std::pair{63, 63}, {0, 64}, {64, -2}, {0x7FFFFFFF, 2}}) {
         EXPECT_FALSE(gl.create(window.dc, 6, width, height, nullptr));
@@ -229,7 +251,7 @@ TEST_F(Pbuffers, EndWheneverTheProgramWants) {
     Fill(0, 0, 64, 64, Red);
     EXPECT_TRUE(gl.bind(stale, WGL_FRONT_LEFT_ARB));  // to a texture of its own context
     EXPECT_TRUE(gl.destroy(stale));
-    EXPECT_TRUE(TakeQuitMessage());
+    EXPECT_FALSE(TakeQuitMessage());  // the program goes on
     for (int i = 0; i < 3; ++i) {
         glEnable(GL_TEXTURE_2D);
         glRecti(-1, -1, 1, 1);
