@@ -50,7 +50,7 @@ struct Canvas {
         window.originXF = window.originYF = Origin;
         window.scale[0] = window.scale[1] = Size / 2;
         window.center[0] = window.center[1] = Origin + Size / 2;
-        window.clipBox = {Origin, Origin, Origin + Size, Origin + Size};
+        window.clipBox = window.pixelBox = {0, 0, Size, Size};
         window.viewportInClipBox = true;
         std::fill_n(context.colorScales.toBuffer, 4, 1.0f);
         context.raster.span.fragmentColors = colors;

@@ -303,7 +303,7 @@ static Box ColorBox(const GLContext* context) {
         StereoFlags &= ~StereoClearAll;
         return {0, 0, context->window.drawableWidth, context->window.drawableHeight};
     }
-    return ClearBox(context);
+    return context->window.pixelBox;
 }
 
 // By the 3D engine, which clips; the 2D engine would also draw over other windows when they move meanwhile.
@@ -433,7 +433,7 @@ static Box DepthRect(const GLContext* context, const Box& window) {
 void HwClearDepth(SwDepthBuffer* buffer) {
     GLContext* context = buffer->context;
     const BufferRecord* record = buffer->record;
-    const Box window = ClearBox(context);
+    const Box window = context->window.pixelBox;
     if (!context->state.depth.writeMask || window.IsEmpty() || !record) {
         return;
     }
@@ -491,7 +491,7 @@ GLbitfield ClearPackedDepthStencil(GLContext* context, GLbitfield mask) {
     if (mask & GL_DEPTH_BUFFER_BIT && context->state.depth.writeMask) {
         kind |= ClearDepthKind;
     }
-    const Box window = ClearBox(context);
+    const Box window = context->window.pixelBox;
     if (kind && !window.IsEmpty()) {
         const float depth = kind & ClearDepthKind ? float(context->state.depth.clear) : 0;
         const Box rect = context->device.fsaaOn ? window : DepthRect(context, window);

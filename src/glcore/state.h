@@ -346,6 +346,13 @@ struct ImplementationLimits {
     int32_t programStackDepth = 1, nameStackDepth = 128;
 };
 
+// A rectangle of a drawable in its own pixels, rows as it counts them, half open.
+struct Box {
+    int32_t x0, y0, x1, y1;
+    bool IsEmpty() const { return x0 >= x1 || y0 >= y1; }
+    bool Contains(int x, int y) const { return x >= x0 && x < x1 && y >= y0 && y < y1; }
+};
+
 // Window coordinates carry a bias, so that all on the screen are positive floats of one magnitude.
 struct WindowTransform {
     int32_t originX, originY;
@@ -353,11 +360,15 @@ struct WindowTransform {
     float epsilon;              // the smallest step that changes the origin as a float
     float scale[3], center[3];  // window = normalised device coordinate x scale + center
     int32_t drawableWidth, drawableHeight;
-    bool yInverted;  // rows run from the top
-    struct {
-        int32_t x0, y0, x1, y1;  // biased, half open
-    } clipBox;
+    bool yInverted;          // rows run from the top
+    Box clipBox;             // where primitives may go: the scissor box, or without one the viewport
+    Box pixelBox;            // where images, bitmaps and clears may: the scissor box or everything
     bool viewportInClipBox;  // from left to right: spans need no clipping
+
+    // In window coordinates, as fragments have them.
+    Box Biased(const Box& box) const {
+        return {box.x0 + originX, box.y0 + originY, box.x1 + originX, box.y1 + originY};
+    }
 };
 
 // Colours in the state are stored in colour-buffer units: 0 to scale for each of R, G, B, A.

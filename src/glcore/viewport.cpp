@@ -115,43 +115,30 @@ void APIENTRY ExecScissor(GLint x, GLint y, GLsizei width, GLsizei height) {
     }
 }
 
+// What of a viewport or scissor box lies in the drawable.
+template <class Rectangle> static Box PartInside(const WindowTransform& window, const Rectangle& rectangle) {
+    const int64_t width = window.drawableWidth, height = window.drawableHeight;
+    const int64_t left = rectangle.x, right = left + rectangle.width;
+    const int64_t low = window.yInverted ? height - rectangle.y - rectangle.height : rectangle.y;
+    auto within = [](int64_t place, int64_t end) { return int(std::clamp<int64_t>(place, 0, end)); };
+    const Box box = {within(left, width), within(low, height), within(right, width),
+                     within(low + rectangle.height, height)};
+    return box.IsEmpty() ? Box{} : box;
+}
+
 void ComputeClipBox(GLContext* context) {
     WindowTransform& window = context->window;
-    const int64_t width = window.drawableWidth, height = window.drawableHeight;
-    const bool scissorOn = context->state.enable.bits & EnableScissorTest;
-    int64_t x0 = 0, y0 = 0, x1 = width, y1 = height;
-    auto intersect = [&](int64_t x, int64_t y, int64_t w, int64_t h) {
-        x0 = std::max<int64_t>(x, 0);
-        y0 = std::max<int64_t>(y, 0);
-        x1 = std::min(x + w, width);
-        y1 = std::min(y + h, height);
-        if (x1 <= x0 || y1 <= y0) {
-            x0 = y0 = x1 = y1 = 0;
-        }
-    };
-    if (scissorOn) {
-        const ScissorState& scissor = context->state.scissor;
-        intersect(scissor.x, scissor.y, scissor.width, scissor.height);
-    } else if (context->applicationId != AppGraphicsClass) {
-        const ViewportState& viewport = context->state.viewport;
-        intersect(viewport.x, viewport.y, viewport.width, viewport.height);
-    }
-    const bool reduced = x0 > 0 || y0 > 0 || x1 < width || y1 < height;
-    int64_t top = y0, bottom = y1;  // rows as the drawable counts them
-    if (window.yInverted) {
-        top = height - y1;
-        bottom = height - y0;
-    }
-    if (DrawableBuffers* drawable = context->buffers.drawable) {
-        const bool wholeHeight = window.yInverted && !scissorOn && reduced;
-        SetSwapRect(drawable, int(x0), wholeHeight ? 0 : int(top), int(x1 - x0),
-                    wholeHeight ? int(height) : int(bottom - top));
-    }
-    window.clipBox = {int(x0) + window.originX, int(top) + window.originY, int(x1) + window.originX,
-                      int(bottom) + window.originY};
-
     const ViewportState& viewport = context->state.viewport;
-    const bool inside = viewport.x >= x0 && viewport.x + int64_t(viewport.width) <= x1;
+    const bool scissorOn = context->state.enable.bits & EnableScissorTest;
+    window.pixelBox =
+        scissorOn ? PartInside(window, context->state.scissor) : Box{0, 0, window.drawableWidth, window.drawableHeight};
+    const bool inViewport = !scissorOn && context->applicationId != AppGraphicsClass;
+    window.clipBox = inViewport ? PartInside(window, viewport) : window.pixelBox;
+    if (DrawableBuffers* drawable = context->buffers.drawable) {
+        const Box& box = window.pixelBox;
+        SetSwapRect(drawable, {box.x0, box.y0, box.x1, box.y1});
+    }
+    const bool inside = viewport.x >= window.clipBox.x0 && viewport.x + int64_t(viewport.width) <= window.clipBox.x1;
     if (inside != window.viewportInClipBox) {
         window.viewportInClipBox = inside;
         context->raster.procs.span.run = LazyPickSpanProcs;

@@ -83,6 +83,7 @@ static void RestoreBitmapTextureState(GLContext* context) {
     context->hw.dirty |= OwnGroups;
     context->hw.texDirty |= 0xFF;  // of the first unit
     context->hw.reopenRequest = true;
+    ClipToClipBox(context);
 }
 
 // ---- Drawing -------------------------------------------------------------------------------------------------------
@@ -113,7 +114,7 @@ static void WriteQuad(GLContext* context, const BitmapParams& params, const Bitm
 }
 
 static bool IsVisible(const GLContext* context, const BitmapParams& params, const BitmapPlace& place) {
-    const auto& box = context->window.clipBox;
+    const Box box = context->window.Biased(context->window.pixelBox);
     return place.x < box.x1 && place.x + params.width > box.x0 && place.y >= box.y0 && place.y - params.height < box.y1;
 }
 
@@ -128,6 +129,7 @@ static void DrawBitmapAsTexture(GLContext* context, const BitmapParams& params, 
         if (!fits || !UploadBitmapTexture(context, params, bits, &texture)) {
             return RasterizeBitmapSw(context, params, bits);
         }
+        SetHwClipRect(context, context->window.pixelBox);
         EmitFragmentHwState(context, OwnGroups);
         SetupBitmapTextureState(context, texture);
         WriteQuad(context, params, place, texture);

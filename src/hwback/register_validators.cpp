@@ -184,8 +184,9 @@ void ValidateHwLineStipple(GLContext* context) {
 // ---- Clip rectangle ------------------------------------------------------------------------------------------------
 
 // An empty one lets nothing through.
-void SetHwClipRect(GLContext* context, int x0, int y0, int x1, int y1) {
+void SetHwClipRect(GLContext* context, const Box& box) {
     HwState& hw = context->hw;
+    auto [x0, y0, x1, y1] = box;
     if (context->device.fsaaOn) {
         y0 *= ImageRows(context);
         y1 *= ImageRows(context);
@@ -214,10 +215,7 @@ void SetHwClipRect(GLContext* context, int x0, int y0, int x1, int y1) {
 }
 
 void ClipToClipBox(GLContext* context) {
-    const WindowTransform& window = context->window;
-    const auto& box = window.clipBox;
-    SetHwClipRect(context, box.x0 - window.originX, box.y0 - window.originY, box.x1 - window.originX,
-                  box.y1 - window.originY);
+    SetHwClipRect(context, context->window.clipBox);
 }
 
 // ---- Last of all ---------------------------------------------------------------------------------------------------

@@ -70,11 +70,10 @@ static bool FrontBufferNeedsDriver(GLContext* context) {
     DrawableBuffers* drawable = context->buffers.drawable;
     DrawableLock lock(drawable);  // other threads make the list anew
     drawable->updateClipList(drawable);
-    const auto& box = context->window.clipBox;
-    const int x = context->window.originX, y = context->window.originY;
+    const Box& box = context->window.clipBox;
     const RECT* visible = drawable->clipRects;
-    return context->applicationId == AppConformTest || drawable->clipRectCount != 1 || visible->left != box.x0 - x ||
-           visible->top != box.y0 - y || visible->right != box.x1 - x || visible->bottom != box.y1 - y;
+    return context->applicationId == AppConformTest || drawable->clipRectCount != 1 || visible->left > box.x0 ||
+           visible->top > box.y0 || visible->right < box.x1 || visible->bottom < box.y1;
 }
 
 // The chip lights a primitive with one material, whose colour follows the vertices on both sides or on none.

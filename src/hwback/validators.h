@@ -59,8 +59,8 @@ void PickHwBitmapProc(GLContext* context);
 // Decides whether glVertex may write into the chip's vertex data.
 void ChooseVertexRoad(GLContext* context);
 
-// Lets the engine draw only inside a rectangle of the window, half open.
-void SetHwClipRect(GLContext* context, int x0, int y0, int x1, int y1);
+// Lets the engine draw only inside a rectangle of the window.
+void SetHwClipRect(GLContext* context, const Box& box);
 void ClipToClipBox(GLContext* context);  // the context's own
 
 // What draws primitives whose vertices the driver has transformed, and the kind that the chip gets.

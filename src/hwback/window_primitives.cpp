@@ -15,17 +15,15 @@ template <class Emit> static void ForEachVisiblePart(GLContext* context, uint32_
     if (!HasMode(context, RMF_FRONT_BUFFER)) {
         return emit();
     }
-    const WindowTransform& window = context->window;
-    const int left = window.clipBox.x0 - window.originX, right = window.clipBox.x1 - window.originX;
-    const int top = window.clipBox.y0 - window.originY, bottom = window.clipBox.y1 - window.originY;
+    const Box& box = context->window.clipBox;
     const DrawableBuffers* drawable = context->buffers.drawable;
     DrawableLock lock(context->buffers.drawable);  // other threads make the list anew
     for (uint32_t i = 0; i < drawable->clipRectCount; ++i) {
         const RECT& part = drawable->clipRects[i];
-        const int x0 = std::max<int>(part.left, left), x1 = std::min<int>(part.right, right);
-        const int y0 = std::max<int>(part.top, top), y1 = std::min<int>(part.bottom, bottom);
-        if (x0 < x1 && y0 < y1) {
-            SetHwClipRect(context, x0, y0, x1, y1);
+        const Box shown = {std::max<int>(part.left, box.x0), std::max<int>(part.top, box.y0),
+                           std::min<int>(part.right, box.x1), std::min<int>(part.bottom, box.y1)};
+        if (!shown.IsEmpty()) {
+            SetHwClipRect(context, shown);
             context->device.beginWindowPrim(context, code);
             emit();
         }

@@ -287,27 +287,23 @@ bool AddSwapRect(DrawableBuffers* buffers, int x, int y, int width, int height) 
     return true;
 }
 
-static void SetDrawnPart(DrawableBuffers* buffers, const RECT& part) {
+void SetSwapRect(DrawableBuffers* buffers, const RECT& part) {
     buffers->owner->swapRect = part;
     buffers->owner->swapRectSet = true;
     buffers->updateClipList(buffers);
-}
-
-void SetSwapRect(DrawableBuffers* buffers, int x, int y, int width, int height) {
-    SetDrawnPart(buffers, {x, y, x + width, y + height});
 }
 
 WholeWindowClip::WholeWindowClip(DrawableBuffers* buffers) : buffers(buffers), drawnPart(buffers->owner->swapRect) {
     const RECT whole = {0, 0, buffers->owner->width, buffers->owner->height};
     narrower = memcmp(&drawnPart, &whole, sizeof whole) != 0;
     if (narrower) {
-        SetDrawnPart(buffers, whole);
+        SetSwapRect(buffers, whole);
     }
 }
 
 WholeWindowClip::~WholeWindowClip() {
     if (narrower) {
-        SetDrawnPart(buffers, drawnPart);
+        SetSwapRect(buffers, drawnPart);
     }
 }
 

@@ -309,8 +309,8 @@ bool IsNewestPbuffer(HWND window);
 // Adds a rectangle, its rows counted from the bottom, to the region that the next swap presents; false without memory.
 bool AddSwapRect(DrawableBuffers* buffers, int x, int y, int width, int height);
 // Sets the part that contexts draw to.
-void SetSwapRect(DrawableBuffers* buffers, int x, int y, int width, int height);
-// While it lives, the clip list covers all that is visible of the window: a clear and a swap reach beyond the part that
+void SetSwapRect(DrawableBuffers* buffers, const RECT& part);
+// While it lives, the clip list covers all that is visible of the window: what reads it reaches beyond the part that
 // contexts draw to. Under the drawable's lock, and that of the front buffer, which brings the list up to date.
 struct WholeWindowClip {
     explicit WholeWindowClip(DrawableBuffers* buffers);

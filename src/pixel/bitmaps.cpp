@@ -27,10 +27,10 @@ BitmapPlace PlaceOfBitmap(const GLContext* context, const BitmapParams& params) 
             step};
 }
 
-// Draws a fragment for each bit that is set inside the clip box.
+// Draws a fragment for each bit that is set, as far as bitmaps may go.
 static void DrawBits(GLContext* context, const BitmapParams& params, const GLubyte* bits) {
     const Vertex& raster = context->state.rasterVertex;
-    const auto& box = context->window.clipBox;
+    const Box box = context->window.Biased(context->window.pixelBox);
     Fragment fragment = {.z = Truncate<uint32_t>(double(raster.window[2]) * 0x1p32)};
     for (int c = 0; c < 4; ++c) {
         fragment.color[c] = (*raster.colors)[c] * context->colorScales.toBuffer[c];

@@ -91,7 +91,7 @@ static bool ClipAxis(float& position, float zoom, int32_t& count, int32_t& skip,
 }
 
 bool ClipDrawRectangle(GLContext* context, PixelSpanInfo* span) {
-    const auto& box = context->window.clipBox;
+    const Box box = context->window.Biased(context->window.pixelBox);
     const float epsilon = context->window.epsilon;
     return ClipAxis(span->dstX, span->zoomX, span->width, span->src.skipPixels, box.x0, box.x1, epsilon,
                     &span->columns) &&

@@ -24,7 +24,7 @@ constexpr int MaxAccumRun = 64;
 // What a clear reaches is worked on, with other buffers locked as well.
 template <class Body> static void ForEachRun(GLContext* context, uint32_t otherBuffers, Body body) {
     LockBuffers(context, MaskAccum | otherBuffers);
-    const Box box = ClearBox(context);
+    const Box box = context->window.pixelBox;
     const BufferRecord* record = context->buffers.accum.record;
     for (int y = box.y0; y < box.y1 && record->address; ++y) {  // there is none when memory was short
         auto* row = reinterpret_cast<AccumPixel*>(record->address + y * record->pitchBytes);

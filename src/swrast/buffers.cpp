@@ -2,15 +2,6 @@
 
 #include "swrast/swrast.h"
 
-Box ClearBox(const GLContext* context) {
-    const WindowTransform& window = context->window;
-    if (!(context->state.enable.bits & EnableScissorTest)) {
-        return {0, 0, window.drawableWidth, window.drawableHeight};
-    }
-    return {window.clipBox.x0 - window.originX, window.clipBox.y0 - window.originY, window.clipBox.x1 - window.originX,
-            window.clipBox.y1 - window.originY};
-}
-
 void FollowColorFormat(GLContext* context) {
     BufferState& buffers = context->buffers;
     FormatColorBuffer(&buffers.front, context);

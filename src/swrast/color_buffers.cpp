@@ -286,7 +286,7 @@ static void ClearColorBuffer(SwColorBuffer* buffer) {
     const bool front = buffer == &context->buffers.front;
     const uint32_t mask = front ? MaskFront : MaskBack;
     LockBuffers(context, mask);
-    SwClearColor(buffer, ClearBox(context));  // which the lock may have brought up to date
+    SwClearColor(buffer, context->window.pixelBox);  // which the lock may have brought up to date
     UnlockBuffers(context, mask);
 }
 

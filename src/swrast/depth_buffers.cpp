@@ -77,7 +77,7 @@ static void ClearDepthBuffer(SwDepthBuffer* buffer) {
         return;
     }
     LockBuffers(context, MaskDepth);
-    SwClearDepth(buffer, ClearBox(context));
+    SwClearDepth(buffer, context->window.pixelBox);
     UnlockBuffers(context, MaskDepth);
 }
 

@@ -94,12 +94,12 @@ inline void Filler::StepStart(const RowStep& step) {
 }
 
 template <bool Uniform, class DrawSpan> void Filler::FillRows(int row, int end, DrawSpan draw) {
-    const int firstVisible = context->window.clipBox.y0;
-    const auto visibleRows = unsigned(context->window.clipBox.y1 - firstVisible);
+    const Box box = context->window.Biased(context->window.clipBox);
+    const auto visibleRows = unsigned(box.y1 - box.y0);
     EdgeWalker from = left, to = right;
     for (; row < end; ++row) {
         const int length = to.x - from.x;
-        if (length > 0 && unsigned(row - firstVisible) < visibleRows) {
+        if (length > 0 && unsigned(row - box.y0) < visibleRows) {
             draw(from.x, row, length);
         }
         to.Step();

@@ -21,15 +21,12 @@ void BuildAlphaTestTable(GLContext* context) {
 
 // ---- Tests and store -----------------------------------------------------------------------------------------------
 
-static bool IsInClipBox(const GLContext* context, const Fragment* fragment) {
-    const auto& box = context->window.clipBox;
-    return fragment->x >= box.x0 && fragment->x < box.x1 && fragment->y >= box.y0 && fragment->y < box.y1;
-}
-
 template <bool Alpha, bool Stencil, bool Depth>
 static void TestAndStore(SwColorBuffer* buffer, const Fragment* fragment) {
     GLContext* context = buffer->context;
-    if (!IsInClipBox(context, fragment) || (Alpha && !context->raster.alphaTest.Passes(fragment->color[3]))) {
+    const WindowTransform& window = context->window;
+    if (!window.pixelBox.Contains(fragment->x - window.originX, fragment->y - window.originY) ||
+        (Alpha && !context->raster.alphaTest.Passes(fragment->color[3]))) {
         return;
     }
     const SwStencilBuffer& tables = context->buffers.stencil;

@@ -68,12 +68,7 @@ static bool StippleRun(GLContext* context) {
 }
 const StagePair StippleLineRun = {StippleRun, Nop};  // always the first stage
 
-static bool IsVisible(const GLContext* context, int x, int y) {
-    const auto& box = context->window.clipBox;
-    return x >= box.x0 && x < box.x1 && y >= box.y0 && y < box.y1;
-}
-
-static bool EndsAreVisible(const GLContext* context) {
+static bool HasBothEnds(const GLContext* context, const Box& box) {
     const SpanState& span = context->raster.span;
     const LineRunState& line = context->raster.line;
     const uint32_t steps = uint32_t(span.length - 1);
@@ -81,15 +76,15 @@ static bool EndsAreVisible(const GLContext* context) {
     const uint64_t walked = backwards ? uint64_t(0 - line.errorStep) * steps + (0x7FFFFFFF - line.error)
                                       : uint64_t(line.errorStep) * steps + line.error;
     const int carries = int(walked >> 31), others = int(steps) - carries;
-    return IsVisible(context, span.x, span.y) &&
-           IsVisible(context, span.x + carries * line.xStep[1] + others * line.xStep[0],
-                     span.y + carries * line.yStep[1] + others * line.yStep[0]);
+    return box.Contains(span.x, span.y) && box.Contains(span.x + carries * line.xStep[1] + others * line.xStep[0],
+                                                        span.y + carries * line.yStep[1] + others * line.yStep[0]);
 }
 
 template <bool Masked> static bool ClipRun(GLContext* context) {
-    return !EndsAreVisible(context) &&
+    const Box box = context->window.Biased(context->window.clipBox);
+    return !HasBothEnds(context, box) &&
            TestRun<Masked>(context->raster.span, LineCursor(context),
-                           [=](const LineCursor& at, int) { return IsVisible(context, at.x, at.y); });
+                           [=](const LineCursor& at, int) { return box.Contains(at.x, at.y); });
 }
 const StagePair ClipLineRun = {ClipRun<false>, ClipRun<true>};
 

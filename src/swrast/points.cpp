@@ -32,7 +32,7 @@ static void ColorPoint(GLContext* context, const Vertex* vertex, float (&out)[4]
 // Calls store(x, y) for the pixels of a box that fragments may land on. A point's size knows no bounds.
 template <class Store>
 static void ForVisiblePixels(const GLContext* context, double x0, double y0, double x1, double y1, Store store) {
-    const auto& box = context->window.clipBox;
+    const Box box = context->window.Biased(context->window.clipBox);
     const int left = std::max(Truncate<int>(x0), box.x0), right = std::min(Truncate<int>(x1), box.x1);
     const int top = std::max(Truncate<int>(y0), box.y0), bottom = std::min(Truncate<int>(y1), box.y1);
     for (int y = top; y < bottom; ++y) {

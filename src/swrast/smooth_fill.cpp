@@ -80,7 +80,7 @@ SmoothFiller::Extent SmoothFiller::FindColumns(int row) const {
         least = std::min({least, from, to});
         most = std::max({most, from, to});
     }
-    const auto& box = context->window.clipBox;
+    const Box box = context->window.Biased(context->window.clipBox);
     return {std::max(Truncate<int>(std::floor(least)), box.x0), std::min(Truncate<int>(std::floor(most)), box.x1 - 1)};
 }
 
@@ -144,7 +144,7 @@ void SmoothFiller::FillRow(int row) {
 }
 
 void SmoothFiller::Fill() {
-    const auto& box = context->window.clipBox;
+    const Box box = context->window.Biased(context->window.clipBox);
     const auto [top, bottom] = std::minmax({corners[0].y, corners[1].y, corners[2].y});
     const int end = std::min(int(std::floor(bottom)) + 1, box.y1);
     for (int row = std::max(int(std::floor(top)), box.y0); row < end; ++row) {

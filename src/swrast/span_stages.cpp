@@ -9,7 +9,7 @@
 // The row lies inside the clip box. The right end is cut off, the left one masked.
 static bool ClipSpan(GLContext* context) {
     SpanState& span = context->raster.span;
-    const auto& box = context->window.clipBox;
+    const Box box = context->window.Biased(context->window.clipBox);
     if (span.x + span.length <= box.x0 || span.x >= box.x1) {
         span.reject = true;
         return true;

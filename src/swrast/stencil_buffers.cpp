@@ -68,7 +68,7 @@ void ClearStencilBuffer(SwStencilBuffer* buffer) {
     const StencilState& state = context->state.stencil;
     const uint32_t value = state.clear & state.writeMask, keep = ~uint32_t(state.writeMask);
     LockBuffers(context, MaskStencil);
-    const Box box = ClearBox(context);
+    const Box box = context->window.pixelBox;
     if (packed) {
         ForEachElement<uint32_t>(buffer->record, box,
                                  [=](uint32_t old) { return (old & (keep << 24 | 0xFFFFFF)) | value << 24; });

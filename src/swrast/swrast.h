@@ -117,13 +117,6 @@ void FormatDepthBuffer(SwDepthBuffer* buffer, DepthWords words);
 void FormatAccumBuffer(SwAccumBuffer* buffer, const GLContext* context);
 
 uint32_t SwPackClearColor(const SwColorBuffer* buffer);  // the clear colour as a pixel
-// A rectangle of a buffer, rows as it counts them, half open.
-struct Box {
-    int x0, y0, x1, y1;
-    bool IsEmpty() const { return x0 >= x1 || y0 >= y1; }
-};
-// What glClear reaches: the scissor box or everything, never the viewport alone, which also bounds the clip box.
-Box ClearBox(const GLContext* context);
 // Clear a rectangle. The buffers are locked.
 void SwClearColor(SwColorBuffer* buffer, const Box& box);
 void SwClearDepth(SwDepthBuffer* buffer, const Box& box);

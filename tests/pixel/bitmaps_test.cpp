@@ -44,6 +44,11 @@ const struct {
     {"over the edges", [] { Write(-7, -4), Write(55, 60), Write(-2e9f, 0), Write(0, 3e9f), Write(70, 5); }},
     {"before and after triangles", [] { Write(5, 30), Triangle(), glColor3f(1, 1, 0), Write(20, 20, 2), Triangle(); }},
     {"scissor", [] { glScissor(10, 8, 20, 20), glEnable(GL_SCISSOR_TEST), Write(5, 5, 3); }},
+    {"outside the viewport",
+     [] {
+         glViewport(0, 24, 64, 40), Write(5, 5, 3), Triangle(), Write(20, 20, 2);
+         glEnable(GL_SCISSOR_TEST), glScissor(0, 0, 20, 20), Write(5, 5, 3), Write(0, 12);
+     }},
     {"depth", [] { glEnable(GL_DEPTH_TEST), Triangle(), Write(5, 5, 4), Triangle(); }},
     {"blended", [] { Triangle(), glEnable(GL_BLEND), glBlendFunc(GL_SRC_ALPHA, GL_ONE), Write(5, 5, 3); }},
     {"alpha test",

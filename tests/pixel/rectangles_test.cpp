@@ -212,6 +212,36 @@ TEST_F(PixelRectangles, CopyOntoThemselves) {
     }
 }
 
+// Primitives end there, images at the scissor box alone.
+TEST_F(PixelRectangles, ReachBeyondTheViewport) {
+    const Bytes image(64 * 64 * 4, 0xFF);
+    const GLenum buffers[] = {GL_BACK, GL_FRONT};
+    for (const GLenum buffer : buffers) {
+        glDrawBuffer(buffer), glReadBuffer(buffer);
+        const auto drawn = [](GLenum format) {
+            const Bytes pixels = Read(0, 0, 64, 64, format);
+            Clear();
+            return 64 * 64 - std::count(pixels.begin(), pixels.end(), 0);
+        };
+        Clear();
+        glViewport(20, 30, 10, 10);
+        glDrawPixels(64, 64, GL_RGBA, GL_UNSIGNED_BYTE, image.data());
+        EXPECT_EQ(drawn(GL_RED), 64 * 64);
+        glDrawPixels(8, 4, GL_RGBA, GL_UNSIGNED_BYTE, image.data());
+        MoveTo(50, 50);
+        glCopyPixels(0, 0, 8, 4, GL_COLOR);
+        EXPECT_EQ(drawn(GL_RED), 2 * 8 * 4);
+        MoveTo(0, 0);
+        glRectf(-2, -2, 2, 2);
+        EXPECT_EQ(drawn(GL_RED), 10 * 10);
+        glEnable(GL_SCISSOR_TEST);
+        glScissor(3, 5, 20, 7);
+        glDrawPixels(64, 64, GL_RGBA, GL_UNSIGNED_BYTE, image.data());
+        EXPECT_EQ(drawn(GL_RED), 20 * 7);
+        glDisable(GL_SCISSOR_TEST);
+    }
+}
+
 TEST_F(PixelRectangles, AreCutAtTheWindow) {
     glClearColor(1, 0, 0, 1);
     Clear();

@@ -29,7 +29,7 @@ protected:
         window.originXF = window.originYF = Origin;
         window.scale[0] = window.scale[1] = Size / 2;
         window.center[0] = window.center[1] = Origin + Size / 2;
-        window.clipBox = {Origin, Origin, Origin + Size, Origin + Size};
+        window.clipBox = window.pixelBox = {0, 0, Size, Size};
         std::fill_n(context->colorScales.toBuffer, 4, 1.0f);
         context->visual.rgba = true;
         context->state.line = {.quantizedWidth = 1, .integerWidth = 1, .stipplePattern = 0xFFFF, .stippleRepeat = 1};
@@ -232,8 +232,8 @@ TEST_F(Coverage, ClippedLinesKeepTheirPixels) {
                 inside.push_back(pixel);
             }
         }
-        box.x1 = Origin + 40;
-        box.y0 = Origin + 10;
+        box.x1 = 40;
+        box.y0 = 10;
         Pick();
         Line(a, b);
         ASSERT_EQ(drawn, inside) << a.x << ' ' << a.y << " to " << b.x << ' ' << b.y;
