@@ -11,8 +11,8 @@ void DetachArrays(ClientArrayState& client, const ObjectBuffer& buffer);
 
 void FreeObjectBuffers(GLContext* context);
 
-// The application may write to its vertex array range again.
-void ForgetVertexArrayRange(GLContext* context);
+// After glFinish the application may write to its vertex array range.
+void FinishVertexArrayRange(GLContext* context);
 
 // Vertices that lie in memory as the chip takes them: the position first, colours packed.
 struct PackedVertices {

@@ -24,7 +24,7 @@ struct ConvertedRun {
 };
 
 // Programs that draw some vertices now in one state, now in another would convert them for ever, and wait for the
-// engine each time.
+// engine each time. So would those that change vertices between their draws; once a frame they may.
 constexpr uint32_t Patience = 64;
 
 // ---- Memory --------------------------------------------------------------------------------------------------------
@@ -35,16 +35,21 @@ bool AllocConvertedMemory(GLContext* context, ConvertedMemory* memory, const voi
            AllocSurfaceMemory(context, &memory->block, size, false);
 }
 
+static bool EngineMayRead(const GLContext* context, const ConvertedMemory& memory) {
+    return memory.drawn > context->arrays.engineWaits;
+}
+
 // What was drawn from the block has to be through before others write there.
-static void WaitForDraws(GLContext* context, ConvertedMemory* memory) {
-    if (memory->drawn && context->device.queue.valid) {
+static void WaitForDraws(GLContext* context, const ConvertedMemory& memory) {
+    if (EngineMayRead(context, memory) && context->device.queue.valid) {
         context->procs.finishEngine(context);
-        memory->drawn = false;
+        ++context->arrays.engineWaits;
+        context->arrays.nextWaitFrame = FrameCounter + 1;
     }
 }
 
 void FreeConvertedMemory(GLContext* context, ConvertedMemory* memory) {
-    WaitForDraws(context, memory);
+    WaitForDraws(context, *memory);
     while (ConvertedRun* run = memory->runs) {
         memory->runs = run->next;
         WglFree(run);
@@ -91,11 +96,14 @@ static bool TakePlace(GLContext* context, ConvertedMemory* memory, const Convert
             link = &run->next;
             continue;
         }
-        if (run->patience) {
+        const bool changed = !run->words.writeRange;
+        const bool ready =
+            changed && (!EngineMayRead(context, *memory) || FrameCounter >= context->arrays.nextWaitFrame);
+        if (run->patience && !ready) {
             --run->patience;
             return false;
         }
-        WaitForDraws(context, memory);
+        WaitForDraws(context, *memory);
         *link = run->next;
         WglFree(run);
     }
@@ -171,6 +179,6 @@ uint32_t PrepareConvertedVertices(GLContext* context, ElementSpan span) {
         return 0;
     }
     run->patience = Patience;
-    memory->drawn = true;
+    memory->drawn = context->arrays.engineWaits + 1;
     return block.chipAddress + run->start;
 }

@@ -65,7 +65,7 @@ struct ConvertedMemory {
     uint32_t size;
     SurfaceMemoryBlock block;  // without a surface nothing is converted
     ConvertedRun* runs;
-    bool drawn;  // the engine may still have to read the block
+    uint32_t drawn;  // the engine may have to read the block until ArrayState::engineWaits gets there
 };
 
 // Memory of the driver that arrays may lie in; its name is its place in the table, from 1 on.
@@ -87,6 +87,8 @@ struct ArrayState {
     uint8_t varFlags;
     ConvertedMemory varMemory;
     ConvertedMemory* converted;  // that the vertex array lies in; null: every draw reads the arrays
+    uint32_t engineWaits;        // for the engine to be through with converted vertices
+    uint32_t nextWaitFrame;      // the first in which vertices that changed are worth another one
     ObjectBuffer* buffers;
     uint32_t bufferCapacity;
 };

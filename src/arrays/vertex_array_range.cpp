@@ -28,14 +28,15 @@ void APIENTRY ExecVertexArrayRangeNV(GLsizei length, const void* pointer) {
     }
 }
 
-void ForgetVertexArrayRange(GLContext* context) {
-    ForgetConvertedVertices(&context->arrays.varMemory);
-}
-
 void APIENTRY ExecFlushVertexArrayRangeNV(void) {
     if (GLContext* context = GetContextOutsideBegin()) {
-        ForgetVertexArrayRange(context);
+        ForgetConvertedVertices(&context->arrays.varMemory);
     }
+}
+
+void FinishVertexArrayRange(GLContext* context) {
+    ForgetConvertedVertices(&context->arrays.varMemory);
+    context->arrays.nextWaitFrame = 0;  // the program is ready to wait
 }
 
 void* WINAPI wglAllocateMemoryNV(GLsizei size, GLfloat, GLfloat, GLfloat) {

@@ -51,7 +51,7 @@ void APIENTRY ExecClear(GLbitfield mask) {
 void APIENTRY ExecFinish(void) {
     if (GLContext* context = GetContextOutsideBegin()) {
         context->procs.finish(context);
-        ForgetVertexArrayRange(context);
+        FinishVertexArrayRange(context);
     }
 }
 

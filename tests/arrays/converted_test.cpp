@@ -290,4 +290,25 @@ TEST_P(Converted, VerticesAreSentOnce) {
     }
 }
 
+// Programs finish each frame, or change vertices for it: from its first draw on they lie converted again.
+TEST_P(Converted, VerticesAreConvertedAnewInEachFrame) {
+    for (const bool buffer : {false, true}) {
+        const TestWindow window({.client = {0, 0, Size, Size}});
+        const Mesh mesh(Count);
+        const auto memory = Make(buffer, mesh);
+        memory->PointArrays();
+        glEnableClientState(GL_VERTEX_ARRAY);
+        const size_t length = LengthOf(Count);
+        for (int frame = 0; frame < 4; ++frame) {
+            EXPECT_LE(LengthOf(Count), length) << frame;
+            if (frame % 2) {
+                glFinish();
+            } else {
+                SwapBuffers(window.dc);
+                memory->Write(0, mesh.data(), 1);
+            }
+        }
+    }
+}
+
 }  // namespace
