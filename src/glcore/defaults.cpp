@@ -74,8 +74,13 @@ static void InitCurrent(GLContext* context) {
 }
 
 static void InitPrimitives(AttribState& state) {
-    state.point = {
-        .size = 1, .quantizedSize = 1, .integerSize = 1, .sizeMin = 1, .sizeMax = 64, .attenuation = {1, 0, 0}};
+    state.point = {.size = 1,
+                   .quantizedSize = 1,
+                   .integerSize = 1,
+                   .sizeMin = 1,
+                   .sizeMax = 64,
+                   .fadeThreshold = 1,
+                   .attenuation = {1, 0, 0}};
     state.line = {.width = 1, .quantizedWidth = 1, .integerWidth = 1, .stipplePattern = 0xFFFF, .stippleRepeat = 1};
     state.polygon = {.frontMode = GL_FILL, .backMode = GL_FILL, .cullFace = GL_BACK, .frontFace = GL_CCW};
     memset(&state.polygonStipple, 0xFF, sizeof state.polygonStipple);

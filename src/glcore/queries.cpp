@@ -103,6 +103,10 @@ static bool GetPrimitiveState(const GLContext* context, GLenum name, QueryResult
     const AttribState& state = context->state;
     switch (name) {
         case GL_POINT_SIZE: return result.Float(state.point.size);
+        case GL_POINT_SIZE_MIN: return result.Float(state.point.sizeMin);
+        case GL_POINT_SIZE_MAX: return result.Float(state.point.sizeMax);
+        case GL_POINT_FADE_THRESHOLD_SIZE: return result.Float(state.point.fadeThreshold);
+        case GL_POINT_DISTANCE_ATTENUATION: return result.Floats(state.point.attenuation, 3);
         case GL_LINE_WIDTH: return result.Float(state.line.width);
         case GL_LINE_STIPPLE_PATTERN: return result.Int(state.line.stipplePattern);
         case GL_LINE_STIPPLE_REPEAT: return result.Int(int16_t(state.line.stippleRepeat));

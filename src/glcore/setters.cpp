@@ -285,7 +285,7 @@ void APIENTRY ExecPointSize(GLfloat size) {
     MarkDirty(context, DIRTY_POINT | DIRTY_PROGRAM);
 }
 
-// Stored as given; a name that isn't one is ignored, and so is the threshold, as no point fades.
+// Stored as given, also the size below which points would fade; a name that isn't one is ignored.
 void APIENTRY ExecPointParameterfvARB(GLenum pname, const GLfloat* params) {
     GLContext* context = GetContextOutsideBegin();
     if (!context) {
@@ -295,6 +295,7 @@ void APIENTRY ExecPointParameterfvARB(GLenum pname, const GLfloat* params) {
     switch (pname) {
         case GL_POINT_SIZE_MIN: point.sizeMin = params[0]; break;
         case GL_POINT_SIZE_MAX: point.sizeMax = params[0]; break;
+        case GL_POINT_FADE_THRESHOLD_SIZE: point.fadeThreshold = params[0]; break;
         case GL_POINT_DISTANCE_ATTENUATION: memcpy(point.attenuation, params, sizeof point.attenuation); break;
         default: return;
     }

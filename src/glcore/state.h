@@ -64,7 +64,7 @@ struct CurrentAttribs {
 struct PointState {
     float size, quantizedSize;
     int32_t integerSize;
-    float sizeMin, sizeMax;
+    float sizeMin, sizeMax, fadeThreshold;
     float attenuation[3];
 };
 

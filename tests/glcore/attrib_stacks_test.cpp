@@ -54,6 +54,9 @@ void SetEverything(bool second) {
     glEdgeFlag(second);
     ExtensionProc<PFNGLWINDOWPOS2IARBPROC>("glWindowPos2iARB")(second ? 7 : 9, 8);
     glPointSize(v);
+    for (GLenum parameter = GL_POINT_SIZE_MIN; parameter <= GL_POINT_DISTANCE_ATTENUATION; ++parameter) {
+        ExtensionProc<PFNGLPOINTPARAMETERFVARBPROC>("glPointParameterfvARB")(parameter, color);
+    }
     glLineWidth(v);
     glLineStipple(second ? 2 : 3, second ? 0xF0F0 : 0xFF);
     glPolygonMode(GL_FRONT, second ? GL_LINE : GL_FILL);
@@ -130,7 +133,10 @@ const struct {
     {GL_LINE_BIT,
      {GL_LINE_SMOOTH, GL_LINE_STIPPLE, GL_LINE_WIDTH, GL_LINE_STIPPLE_PATTERN, GL_LINE_STIPPLE_REPEAT},
      {}},
-    {GL_POINT_BIT, {GL_POINT_SMOOTH, GL_POINT_SIZE}, {}},
+    {GL_POINT_BIT,
+     {GL_POINT_SMOOTH, GL_POINT_SIZE, GL_POINT_SIZE_MIN, GL_POINT_SIZE_MAX, GL_POINT_FADE_THRESHOLD_SIZE,
+      GL_POINT_DISTANCE_ATTENUATION},
+     {}},
     {GL_POLYGON_BIT,
      {GL_POLYGON_MODE, GL_CULL_FACE_MODE, GL_FRONT_FACE, GL_POLYGON_OFFSET_FACTOR, GL_POLYGON_OFFSET_UNITS,
       GL_POLYGON_SMOOTH, GL_CULL_FACE, GL_POLYGON_STIPPLE, GL_POLYGON_OFFSET_POINT, GL_POLYGON_OFFSET_LINE,

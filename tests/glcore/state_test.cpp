@@ -114,10 +114,10 @@ TEST(State, AnswersEveryNameOfTheGetCalls) {
     for (GLenum name = 0; name < 0x9000; ++name) {
         names += !Floats(name).empty();
     }
-    EXPECT_EQ(names, 323);
+    EXPECT_EQ(names, 327);
     int untouched = 5;
-    for (GLenum name : {GL_COMPRESSED_TEXTURE_FORMATS, GL_CLIENT_ATTRIB_STACK_DEPTH, GL_POINT_SIZE_MIN, GL_COLOR_SUM,
-                        GL_VERTEX_PROGRAM_ARB, 0}) {
+    for (GLenum name :
+         {GL_COMPRESSED_TEXTURE_FORMATS, GL_CLIENT_ATTRIB_STACK_DEPTH, GL_COLOR_SUM, GL_VERTEX_PROGRAM_ARB, 0}) {
         glGetIntegerv(name, &untouched);
         EXPECT_EQ(glGetError(), GLenum(GL_INVALID_ENUM)) << std::hex << name;
     }
