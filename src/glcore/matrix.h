@@ -15,6 +15,8 @@ void MultMatrixTyped(Matrix* target, const Matrix* factor);
 void SetTransformProcs(Matrix* matrix);
 void SetInverseTransformProcs(Matrix* inverse);
 
+MatrixStack* StackOfMode(GLContext* context);  // that matrix calls act on
+
 // The stacks, with identity matrices; false when memory ran out.
 bool AllocMatrixStacks(GLContext* context);
 void FreeMatrixStacks(GLContext* context);

@@ -87,17 +87,17 @@ static PlainStack PlainStackOfMode(GLContext* context) {
     return {&matrices.program[mode - GL_MATRIX0_ARB], limits.programStackDepth, DIRTY_PROGRAM};
 }
 
-static MatrixStackEntry* TopOfMode(GLContext* context) {
+MatrixStack* StackOfMode(GLContext* context) {
     switch (context->state.transform.matrixMode) {
-        case GL_MODELVIEW: return context->matrices.modelView.top;
-        case GL_PROJECTION: return context->matrices.projection.top;
-        default: return PlainStackOfMode(context).stack->top;
+        case GL_MODELVIEW: return &context->matrices.modelView;
+        case GL_PROJECTION: return &context->matrices.projection;
+        default: return PlainStackOfMode(context).stack;
     }
 }
 
 // Follows up a change of the current mode's matrix.
 static void MatrixChanged(GLContext* context) {
-    PickMatrixProcs(context, &TopOfMode(context)->matrix);
+    PickMatrixProcs(context, &StackOfMode(context)->top->matrix);
     MarkProgramMatrices(context);
     switch (context->state.transform.matrixMode) {
         case GL_MODELVIEW: return ModelViewChanged(context);
@@ -187,7 +187,7 @@ void APIENTRY ExecLoadIdentity(void) {
     if (!context) {
         return;
     }
-    MakeIdentityMatrix(&TopOfMode(context)->matrix);
+    MakeIdentityMatrix(&StackOfMode(context)->top->matrix);
     MatrixChanged(context);
     if (context->state.transform.matrixMode == GL_MODELVIEW) {
         ModelViewWithInverse(context);  // known at no cost; a singular matrix will keep it
@@ -226,14 +226,14 @@ template <Order order, class T> static void LoadMatrix(const T* elements) {
         if (std::is_same_v<T, GLfloat>) {
             matrix.type = ClassifyIdentityMatrix(matrix.m);
         }
-        CopyMatrix(&TopOfMode(context)->matrix, &matrix);
+        CopyMatrix(&StackOfMode(context)->top->matrix, &matrix);
         MatrixChanged(context);
     }
 }
 
 // Multiplies the current matrix; a modelview one takes its combined matrix along without a product of its own.
 template <class Multiply> static void MultCurrentMatrix(GLContext* context, Multiply multiply) {
-    MatrixStackEntry* top = TopOfMode(context);
+    MatrixStackEntry* top = StackOfMode(context)->top;
     multiply(&top->matrix);
     if (context->state.transform.matrixMode != GL_MODELVIEW) {
         return MatrixChanged(context);

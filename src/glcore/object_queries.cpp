@@ -19,6 +19,28 @@ static const TextureUnitState& ActiveUnit(const GLContext* context) {
 
 // ---- Texture units -------------------------------------------------------------------------------------------------
 
+static bool GetCombiner(const TextureEnvState& env, GLenum pname, QueryResult& result) {
+    if (pname - GL_SOURCE0_RGB < 3) {
+        return result.Int(CombinerSources[env.sourceRgb[pname - GL_SOURCE0_RGB]]);
+    }
+    if (pname - GL_SOURCE0_ALPHA < 3) {
+        return result.Int(CombinerSources[env.sourceAlpha[pname - GL_SOURCE0_ALPHA]]);
+    }
+    if (pname - GL_OPERAND0_RGB < 3) {
+        return result.Int(GL_SRC_COLOR + env.operandRgb[pname - GL_OPERAND0_RGB]);
+    }
+    if (pname - GL_OPERAND0_ALPHA < 3) {
+        return result.Int(GL_SRC_ALPHA + env.operandAlpha[pname - GL_OPERAND0_ALPHA]);
+    }
+    switch (pname) {
+        case GL_COMBINE_RGB: return result.Int(env.combineRgb);
+        case GL_COMBINE_ALPHA: return result.Int(env.combineAlpha);
+        case GL_RGB_SCALE: return result.Int(env.rgbScale);
+        case GL_ALPHA_SCALE: return result.Int(env.alphaScale);
+        default: return false;
+    }
+}
+
 static void GetTexEnv(const GLContext* context, GLenum target, GLenum pname, QueryResult& result) {
     const TextureUnitState& unit = ActiveUnit(context);
     if (target == GL_TEXTURE_ENV && pname == GL_TEXTURE_ENV_MODE) {
@@ -27,6 +49,8 @@ static void GetTexEnv(const GLContext* context, GLenum target, GLenum pname, Que
         result.UnscaledColor(context, unit.env.color);
     } else if (target == GL_TEXTURE_FILTER_CONTROL && pname == GL_TEXTURE_LOD_BIAS) {
         result.Truncated(unit.lodBias);
+    } else if (target == GL_TEXTURE_ENV) {
+        GetCombiner(unit.env, pname, result);
     }
 }
 
@@ -70,6 +94,10 @@ static void GetTexParameter(GLContext* context, GLenum target, GLenum pname, Que
         case GL_TEXTURE_COMPARE_SGIX: result.Bool(params.compareMode); break;
         case GL_DEPTH_TEXTURE_MODE: result.Int(params.depthTextureMode); break;
         case GL_TEXTURE_COMPARE_MODE: result.Int(params.compareMode); break;
+        case GL_TEXTURE_COMPARE_FUNC: result.Int(params.compareFunc); break;
+        case GL_TEXTURE_COMPARE_OPERATOR_SGIX:
+            result.Int(params.compareFunc == GL_GEQUAL ? GL_TEXTURE_GEQUAL_R_SGIX : GL_TEXTURE_LEQUAL_R_SGIX);
+            break;
     }
 }
 

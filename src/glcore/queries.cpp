@@ -5,18 +5,12 @@
 
 // ---- Switches ------------------------------------------------------------------------------------------------------
 
-// Most switches answer glGet as well as glIsEnabled. Those of the imaging subset, which nothing can turn on, read
-// FALSE.
+// The switches answer glGet as well as glIsEnabled, but for two. Those of the imaging subset, which nothing can turn
+// on, read FALSE.
 static bool GetSwitchState(GLContext* context, GLenum name, QueryResult& result) {
     switch (name) {
-        case GL_COLOR_SUM:
-        case GL_FOG_COORDINATE_ARRAY_EXT:
-        case GL_SECONDARY_COLOR_ARRAY_EXT:
         case GL_ELEMENT_ARRAY_ATI:
-        case GL_VERTEX_ARRAY_RANGE_NV:
-        case GL_VERTEX_PROGRAM_ARB:
-        case GL_VERTEX_PROGRAM_POINT_SIZE:
-        case GL_VERTEX_PROGRAM_TWO_SIDE_ARB: return false;
+        case GL_VERTEX_ARRAY_RANGE_NV: return false;
         case GL_CONVOLUTION_1D:
         case GL_CONVOLUTION_2D:
         case GL_SEPARABLE_2D:
@@ -62,7 +56,7 @@ static bool GetCurrent(const GLContext* context, GLenum name, QueryResult& resul
 
 // ---- Matrices ------------------------------------------------------------------------------------------------------
 
-static const MatrixStack* FindStack(const GLContext* context, GLenum name) {
+static const MatrixStack* FindStack(GLContext* context, GLenum name) {
     const MatrixState& matrices = context->matrices;
     switch (name) {
         case GL_MODELVIEW_MATRIX:
@@ -76,18 +70,23 @@ static const MatrixStack* FindStack(const GLContext* context, GLenum name) {
         case GL_TEXTURE_STACK_DEPTH: return &matrices.texture[context->state.texture.activeUnit];
         case GL_COLOR_MATRIX:
         case GL_TRANSPOSE_COLOR_MATRIX: return &matrices.color;
+        case GL_CURRENT_MATRIX_ARB:
+        case GL_TRANSPOSE_CURRENT_MATRIX_ARB:
+        case GL_CURRENT_MATRIX_STACK_DEPTH_ARB: return StackOfMode(context);
         default: return nullptr;
     }
 }
 
-static bool GetMatrix(const GLContext* context, GLenum name, QueryResult& result) {
+static bool GetMatrix(GLContext* context, GLenum name, QueryResult& result) {
     const MatrixStack* stack = FindStack(context, name);
     if (!stack) {
         return false;
     }
-    if (name >= GL_MODELVIEW_STACK_DEPTH && name <= GL_TEXTURE_STACK_DEPTH) {
+    if ((name >= GL_MODELVIEW_STACK_DEPTH && name <= GL_TEXTURE_STACK_DEPTH) ||
+        name == GL_CURRENT_MATRIX_STACK_DEPTH_ARB) {
         result.Int(stack->top - stack->base + 1);
-    } else if (name >= GL_TRANSPOSE_MODELVIEW_MATRIX && name <= GL_TRANSPOSE_COLOR_MATRIX) {
+    } else if ((name >= GL_TRANSPOSE_MODELVIEW_MATRIX && name <= GL_TRANSPOSE_COLOR_MATRIX) ||
+               name == GL_TRANSPOSE_CURRENT_MATRIX_ARB) {
         float transposed[16];
         TransposeMatrix(transposed, stack->top->matrix.m);
         result.Floats(transposed, 16);
@@ -117,6 +116,7 @@ static bool GetPrimitiveState(const GLContext* context, GLenum name, QueryResult
         case GL_CULL_FACE_MODE: return result.Int(state.polygon.cullFace);
         case GL_FRONT_FACE: return result.Int(state.polygon.frontFace);
         case GL_POLYGON_OFFSET_FACTOR: return result.Float(state.polygon.offsetFactor);
+        case GL_POLYGON_OFFSET_BIAS_EXT:
         case GL_POLYGON_OFFSET_UNITS: return result.Float(state.polygon.offsetUnits);
         case GL_SHADE_MODEL: return result.Int(state.lighting.shadeModel);
         case GL_COLOR_MATERIAL_FACE: return result.Int(state.lighting.colorMaterialFace);
@@ -130,6 +130,7 @@ static bool GetPrimitiveState(const GLContext* context, GLenum name, QueryResult
         case GL_LIGHT_MODEL_TWO_SIDE: return result.Bool(state.lighting.model.twoSide);
         case GL_LIGHT_MODEL_COLOR_CONTROL: return result.Int(state.lighting.model.colorControl);
         case GL_FOG_MODE: return result.Int(state.fog.mode);
+        case GL_FOG_COORDINATE_SOURCE_EXT: return result.Int(state.fog.coordinateSource);
         case GL_FOG_INDEX: return result.Float(state.fog.index);
         case GL_FOG_DENSITY: return result.Float(state.fog.density);
         case GL_FOG_START: return result.Float(state.fog.start);
@@ -345,7 +346,10 @@ static bool GetLimit(const GLContext* context, GLenum name, QueryResult& result)
         case GL_MAX_PROJECTION_STACK_DEPTH: return result.Int(limits.projectionStackDepth);
         case GL_MAX_TEXTURE_STACK_DEPTH: return result.Int(limits.textureStackDepth);
         case GL_MAX_COLOR_MATRIX_STACK_DEPTH: return result.Int(limits.colorStackDepth);
+        case GL_MAX_PROGRAM_MATRIX_STACK_DEPTH_ARB: return result.Int(limits.programStackDepth);
         case GL_MAX_NAME_STACK_DEPTH: return result.Int(limits.nameStackDepth);
+        case GL_MAX_PROGRAM_MATRICES_ARB: return result.Int(MaxProgramMatrices);
+        case GL_MAX_VERTEX_ATTRIBS_ARB: return result.Int(MaxGenericAttribs);
         case GL_MAX_LIST_NESTING: return result.Int(64);
         case GL_MAX_ELEMENTS_VERTICES:
         case GL_MAX_ELEMENTS_INDICES: return result.Int(0x7FFFFFFF);
@@ -381,6 +385,7 @@ static bool GetMisc(const GLContext* context, GLenum name, QueryResult& result) 
         case GL_SCISSOR_BOX: return result.Ints(&state.scissor.x, 4);
         case GL_RENDER_MODE: return result.Int(context->renderMode);
         case GL_ATTRIB_STACK_DEPTH: return result.Int(context->stacks.server.depth);
+        case GL_CLIENT_ATTRIB_STACK_DEPTH: return result.Int(context->stacks.client.depth);
         case GL_NAME_STACK_DEPTH: return result.Int(context->geometry.select.nameTop - context->geometry.select.names);
         case GL_ACTIVE_TEXTURE: return result.Int(GL_TEXTURE0 + state.texture.activeUnit);
         case GL_TEXTURE_BINDING_1D: return result.Int(BoundName(context, 0));

@@ -152,13 +152,8 @@ TEX_PARAMETER_ENTRIES(i, GLint)
 // ---- glTexEnv ------------------------------------------------------------------------------------------------------
 
 static int SourceCode(GLenum source) {
-    switch (source) {
-        case GL_TEXTURE: return 0;
-        case GL_CONSTANT: return 1;
-        case GL_PRIMARY_COLOR: return 2;
-        case GL_PREVIOUS: return 3;
-        default: return source - GL_TEXTURE0 < MaxTextureUnits ? int(4 + source - GL_TEXTURE0) : -1;
-    }
+    const GLenum* found = std::find(std::begin(CombinerSources), std::end(CombinerSources), source);
+    return found == std::end(CombinerSources) ? -1 : int(found - CombinerSources);
 }
 static int OperandCode(GLenum operand, bool alpha) {
     switch (operand) {

@@ -4,10 +4,16 @@
 #include <algorithm>
 #include <array>
 #include <atomic>
+#include <iterator>
 #include <optional>
 
 #include "context/context.h"
 #include "icd/icd.h"
+
+// The sources of combiners, by their codes.
+constexpr GLenum CombinerSources[] = {GL_TEXTURE,  GL_CONSTANT, GL_PRIMARY_COLOR, GL_PREVIOUS,
+                                      GL_TEXTURE0, GL_TEXTURE1, GL_TEXTURE2,      GL_TEXTURE3};
+static_assert(std::size(CombinerSources) == 4 + MaxTextureUnits);
 
 // Whether an object has all the levels that its filters read.
 bool IsTextureComplete(const TextureObject* object);

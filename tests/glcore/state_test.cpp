@@ -73,6 +73,10 @@ TEST(State, StartsWithTheDefaults) {
         {GL_RENDER_MODE, {GL_RENDER}},
         {GL_ACTIVE_TEXTURE, {GL_TEXTURE0}},
         {GL_FEEDBACK_BUFFER_TYPE, {GL_2D}},
+        {GL_CLIENT_ATTRIB_STACK_DEPTH, {0}},
+        {GL_FOG_COORDINATE_SOURCE_EXT, {GL_FRAGMENT_DEPTH_EXT}},
+        {GL_POINT_DISTANCE_ATTENUATION_ARB, {1, 0, 0}},
+        {GL_MAX_VERTEX_ATTRIBS_ARB, {16}},
     });
     float color[4];
     glGetLightfv(GL_LIGHT0, GL_DIFFUSE, color);
@@ -114,14 +118,64 @@ TEST(State, AnswersEveryNameOfTheGetCalls) {
     for (GLenum name = 0; name < 0x9000; ++name) {
         names += !Floats(name).empty();
     }
-    EXPECT_EQ(names, 327);
+    EXPECT_EQ(names, 342);
     int untouched = 5;
-    for (GLenum name :
-         {GL_COMPRESSED_TEXTURE_FORMATS, GL_CLIENT_ATTRIB_STACK_DEPTH, GL_COLOR_SUM, GL_VERTEX_PROGRAM_ARB, 0}) {
+    for (GLenum name : {GL_COMPRESSED_TEXTURE_FORMATS, GL_COLOR_MATRIX_STACK_DEPTH, GL_VERTEX_ARRAY_RANGE_NV, 0}) {
         glGetIntegerv(name, &untouched);
         EXPECT_EQ(glGetError(), GLenum(GL_INVALID_ENUM)) << std::hex << name;
     }
     EXPECT_EQ(untouched, 5);
+}
+
+TEST(State, AnswersAboutTheMatrixOfEveryMode) {
+    TestWindow window;
+    for (const auto& [mode, depth] : {std::pair{GL_MODELVIEW, 3}, {GL_PROJECTION, 2}, {GL_MATRIX0_ARB + 7, 1}}) {
+        glMatrixMode(GLenum(mode));
+        for (int i = 1; i < depth; ++i) {
+            glPushMatrix();
+        }
+        glTranslatef(float(mode), 0, 0);
+        ExpectState({{GL_CURRENT_MATRIX_STACK_DEPTH_ARB, {double(depth)}},
+                     {GL_CURRENT_MATRIX_ARB, {1, 0, 0, 0, 0, 1, 0, 0, 0, 0, 1, 0, double(mode), 0, 0, 1}},
+                     {GL_TRANSPOSE_CURRENT_MATRIX_ARB, {1, 0, 0, double(mode), 0, 1, 0, 0, 0, 0, 1, 0, 0, 0, 0, 1}}});
+    }
+}
+
+TEST(State, AnswersHowTexturesAreCombinedAndCompared) {
+    TestWindow window;
+    const std::pair<GLenum, GLint> combiner[] = {
+        {GL_COMBINE_RGB, GL_DOT3_RGB},
+        {GL_COMBINE_ALPHA, GL_SUBTRACT},
+        {GL_SOURCE0_RGB, GL_TEXTURE1},
+        {GL_SOURCE2_RGB, GL_TEXTURE},
+        {GL_SOURCE1_ALPHA, GL_PRIMARY_COLOR},
+        {GL_OPERAND0_RGB, GL_ONE_MINUS_SRC_COLOR},
+        {GL_OPERAND2_RGB, GL_ONE_MINUS_SRC_ALPHA},
+        {GL_OPERAND1_ALPHA, GL_ONE_MINUS_SRC_ALPHA},
+        {GL_RGB_SCALE, 2},
+        {GL_ALPHA_SCALE, 4},
+    };
+    for (const auto& [parameter, value] : combiner) {
+        GLint found = 0;
+        glTexEnvi(GL_TEXTURE_ENV, parameter, value);
+        glGetTexEnviv(GL_TEXTURE_ENV, parameter, &found);
+        EXPECT_EQ(found, value) << std::hex << parameter;
+    }
+    const struct {
+        GLenum parameter;
+        GLint value, function, operation;
+    } comparisons[] = {
+        {GL_TEXTURE_COMPARE_FUNC, GL_GEQUAL, GL_GEQUAL, GL_TEXTURE_GEQUAL_R_SGIX},
+        {GL_TEXTURE_COMPARE_OPERATOR_SGIX, GL_TEXTURE_LEQUAL_R_SGIX, GL_LEQUAL, GL_TEXTURE_LEQUAL_R_SGIX},
+    };
+    for (const auto& c : comparisons) {
+        GLint function = 0, operation = 0;
+        glTexParameteri(GL_TEXTURE_2D, c.parameter, c.value);
+        glGetTexParameteriv(GL_TEXTURE_2D, GL_TEXTURE_COMPARE_FUNC, &function);
+        glGetTexParameteriv(GL_TEXTURE_2D, GL_TEXTURE_COMPARE_OPERATOR_SGIX, &operation);
+        EXPECT_EQ(function, c.function);
+        EXPECT_EQ(operation, c.operation);
+    }
 }
 
 TEST(State, ConvertsToTheTypeAskedFor) {

@@ -84,7 +84,7 @@ Snapshot TakeSnapshot() {
     for (GLenum coord : {GL_S, GL_T, GL_R, GL_Q}) {
         add(coord, {GL_TEXTURE_GEN_MODE, GL_OBJECT_PLANE, GL_EYE_PLANE}, glGetTexGenfv);
     }
-    add(GL_TEXTURE_ENV, {GL_TEXTURE_ENV_MODE, GL_TEXTURE_ENV_COLOR}, glGetTexEnvfv);
+    add(GL_TEXTURE_ENV, {GL_TEXTURE_ENV_MODE, GL_TEXTURE_ENV_COLOR, GL_COMBINE_RGB}, glGetTexEnvfv);
     return snapshot;
 }
 
