@@ -28,7 +28,6 @@ template <class Elements> bool DrawConvertedTriangles(GLContext* context, const 
     if (!vertices) {
         return false;
     }
-    context->geometry.mode = GL_TRIANGLES;
     for (int done = 0; done < total;) {
         OpenIndexedTriangles(context, vertices);
         uint16_t* next = NextIndex(context);

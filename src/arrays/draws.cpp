@@ -80,6 +80,9 @@ struct Exec {
         if (elements.count == 0 || context->appPatchFlags & PatchSkipArrays) {
             return;
         }
+        if (mode != context->geometry.mode) {
+            FollowMode(context, mode);
+        }
         ValidatePending(context);
         const ArrayState& arrays = context->arrays;
         if (!Exist(arrays, elements) ||

@@ -277,15 +277,9 @@ void APIENTRY ExecBegin(GLenum mode) {
         return SetGLError(GL_INVALID_ENUM);
     }
     GeometryState& geometry = context->geometry;
-    const bool quads = mode == GL_QUADS || mode == GL_QUAD_STRIP,
-               wereQuads = geometry.mode == GL_QUADS || geometry.mode == GL_QUAD_STRIP;
-    if (quads != wereQuads && context->hw.look.frontMode != GL_FILL) {
-        MarkDirty(context, DIRTY_POLYGON);  // quadrilaterals have outlines and corners of their own
+    if (mode != geometry.mode) {
+        FollowMode(context, mode);
     }
-    if (context->hw.emulationFollowsMode && mode != geometry.mode) {
-        MarkDirty(context, DIRTY_VERTICES);
-    }
-    geometry.mode = mode;
     ValidatePending(context);
     context->validation.beginState = InsideBegin;
     ImmediateBatch& batch = geometry.batch;

@@ -64,8 +64,6 @@ void ChooseEmulationTexture(GLContext* context) {
     if (hw.emulation != Emulation::None && !FindEmulationImage(context)) {
         hw.emulation = Emulation::None;
     }
-    hw.emulationFollowsMode = context->state.enable.bits & (EnableLineStipple | EnablePolygonStipple) ||
-                              NeededBy(context, ClassPoints) != Emulation::None;
     if (hw.emulation != former || hw.shadowUnit != formerUnit) {
         context->validation.dirtyGroups |= DIRTY_VERTICES | DIRTY_TEXTURE | DIRTY_STAGES;
     }

@@ -101,11 +101,10 @@ void ChooseVertexRoad(GLContext* context) {
     HwState& hw = context->hw;
     const AttribState& state = context->state;
     const bool everyFaceCulled = state.enable.bits & EnableCullFace && state.polygon.cullFace == GL_FRONT_AND_BACK;
-    const bool onePixelWide = state.point.integerSize == 1 && state.line.integerWidth == 1;
+    const bool ownFormat = ChipRoundsPoints(context) && context->geometry.mode == GL_POINTS;
     const bool canDo = Chosen.commandMode == 2 && context->device.bufferMode && !Chosen.disableFastToAGP &&
                        ChipModel != ModelQN1 && !(IsQM6OrQN3() && SharesEngine(context));
     hw.copiesAttribs = !DriverTransformsSome(context) && !hw.vertexStageOn && hw.emulation == Emulation::None &&
-                       onePixelWide && hw.look.frontMode == GL_FILL && !everyFaceCulled &&
-                       !ChipRoundsPoints(context);  // which have a format of their own
+                       hw.look.frontMode == GL_FILL && !everyFaceCulled && !ownFormat;
     hw.directAllowed = canDo && hw.copiesAttribs && !AnyUnitOfKind(context, ThreeCoordinateKinds);
 }

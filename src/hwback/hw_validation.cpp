@@ -1,4 +1,6 @@
 // Turns everything that changed since the last primitive into registers and procedures.
+#include <utility>
+
 #include "arrays/arrays.h"
 #include "device/device.h"
 #include "geometry/geometry.h"
@@ -19,6 +21,28 @@ static void ChooseTransform(GLContext* context) {
         hw.softwareTnl = software;
         hw.reopenRequest = true;
         context->validation.dirtyGroups |= DIRTY_ALL;
+    }
+}
+
+// Whether who transforms and draws primitives of two modes, and through which emulation, may differ in the same state.
+static bool ChoicesDiffer(const GLContext* context, GLenum first, GLenum second) {
+    const uint32_t enables = context->state.enable.bits;
+    const PrimClass classes[] = {ClassOfMode(first), ClassOfMode(second)};
+    const auto oneHas = [&](PrimClass primClass) { return (classes[0] == primClass) != (classes[1] == primClass); };
+    const bool wideLines = context->state.line.integerWidth != 1, largePoints = PointsNeedQuads(context);
+    return enables & (EnableLineStipple | EnablePolygonStipple) ||
+           (oneHas(ClassPoints) && enables & EnablePointSmooth) ||
+           (!Chosen.disableTnL && ((oneHas(ClassLines) && wideLines) || (oneHas(ClassPoints) && largePoints)));
+}
+
+void FollowMode(GLContext* context, GLenum mode) {
+    const GLenum former = std::exchange(context->geometry.mode, mode);
+    const auto isQuads = [](GLenum any) { return any == GL_QUADS || any == GL_QUAD_STRIP; };
+    if (isQuads(mode) != isQuads(former) && context->hw.look.frontMode != GL_FILL) {
+        MarkDirty(context, DIRTY_POLYGON);  // quadrilaterals have outlines and corners of their own
+    }
+    if (ChoicesDiffer(context, former, mode)) {
+        MarkDirty(context, DIRTY_VERTICES);
     }
 }
 

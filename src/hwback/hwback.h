@@ -75,6 +75,9 @@ inline int CoordinateSetsOf(const GLContext* context, PrimClass primClass) {
 
 // ---- Transform -----------------------------------------------------------------------------------------------------
 
+// Takes up the mode of the next primitives; another one may have to be drawn in another way.
+void FollowMode(GLContext* context, GLenum mode);
+
 // Whether the software draws primitives of a code.
 inline bool FallsBack(const GLContext* context, uint32_t code) {
     return context->hw.fallback >> code & 1;

@@ -101,6 +101,14 @@ static bool PolygonOffsetNeedsDriver(const GLContext* context) {
     return ChipFamily < 2048 && context->state.polygon.offsetFactor != 0 && context->state.enable.bits & any;
 }
 
+// Points and lines that the driver makes larger, of the class that is drawn or in place of its faces.
+static bool LargePrimitivesNeedDriver(const GLContext* context) {
+    const PrimClass drawn = ClassOfMode(context->geometry.mode);
+    const GLenum faces = drawn == ClassTriangles ? context->hw.look.frontMode : GLenum(GL_FILL);
+    const bool lines = drawn == ClassLines || faces == GL_LINE, points = drawn == ClassPoints || faces == GL_POINT;
+    return (lines && context->state.line.integerWidth != 1) || (points && PointsNeedQuads(context));
+}
+
 bool NeedSoftwareTnl(GLContext* context) {
     const EnableState& enable = context->state.enable;
     const AttribState& state = context->state;
@@ -108,12 +116,11 @@ bool NeedSoftwareTnl(GLContext* context) {
     const bool fourComponentVertices =
         vertices.pointer && vertices.size == 4 && !(context->appPatchFlags & PatchFourComponentVertices);
     const bool testSuite = context->applicationId == AppConformTest && (enable.map1 || enable.map2);
-    const bool largePrimitives = state.line.integerWidth != 1 || (ChipFamily < 2048 && HasLargePoints(context));
     const bool inParts = FrontBufferNeedsDriver(context);
     return Chosen.disableTnL || MaterialsNeedDriver(context) || UnfilledFacesNeedDriver(context) ||
            PolygonOffsetNeedsDriver(context) || TexturesNeedDriver(context) || ClipPlanesNeedDriver(context) ||
            context->hw.look.frontMode != context->hw.look.backMode || fourComponentVertices || testSuite ||
            IsPattern(context->hw.emulation) || (context->applicationId == AppAfxWindow && state.line.width > 1) ||
-           largePrimitives || enable.bits & (EnableVertexProgram | EnableCullVertex) ||
+           LargePrimitivesNeedDriver(context) || enable.bits & (EnableVertexProgram | EnableCullVertex) ||
            state.fog.coordinateSource == GL_FOG_COORDINATE || inParts;
 }

@@ -2,6 +2,7 @@
 // kind of GL state.
 #pragma once
 
+#include "glcore/glcore.h"
 #include "hwback/hwback.h"
 #include "icd/icd.h"
 
@@ -48,6 +49,10 @@ void ChooseEmulationTexture(GLContext* context);
 bool ChipStipplesLines(const GLContext* context);
 // Finds the textures in use, the kinds of their coordinates, and whether the driver computes some for the chip.
 void ChooseTextureUnits(GLContext* context);
+// Points of more than a pixel, which the older chips don't know.
+inline bool PointsNeedQuads(const GLContext* context) {
+    return ChipFamily < 2048 && HasLargePoints(context);
+}
 // Decides whether the driver has to transform.
 bool NeedSoftwareTnl(GLContext* context);
 // Finds the classes of primitives that the chip can't draw now.

@@ -248,6 +248,23 @@ TEST_P(Converted, NeedsNoMemory) {
     }
 }
 
+// A stipple of polygons counts again behind lines, which have none.
+TEST_P(Converted, FollowOtherPrimitives) {
+    const TestWindow window({.client = {0, 0, Size, Size}});
+    const auto memory = Make(true, Cover);
+    memory->PointArrays();
+    glEnableClientState(GL_VERTEX_ARRAY);
+    glEnable(GL_POLYGON_STIPPLE);
+    std::vector<GLubyte> half(128, 0x0F);
+    glPolygonStipple(half.data());
+    for (int i = 0; i < 3; ++i) {
+        glClear(GL_COLOR_BUFFER_BIT);
+        glDrawArrays(GL_LINES, 0, 1);
+        glDrawArrays(GL_TRIANGLES, 0, 3);
+        EXPECT_EQ(PictureAtLast().Count(0xFFFFFF), Size * Size / 2) << i;
+    }
+}
+
 // Programs end without a word about their buffers.
 TEST_P(Converted, EndsWithTheContext) {
     std::vector<int> surfaces;

@@ -139,6 +139,29 @@ TEST_P(StateChanges, SendOnlyWhatChanged) {
     }
 }
 
+// What a program sets for its points and lines is nothing to triangles, which the chip gets as before.
+TEST_P(StateChanges, OfPointsAndLinesLeaveTrianglesAlone) {
+    const TestWindow window;
+    const auto setupOf = [](GLenum mode) {
+        glBegin(mode);
+        for (int i = 0; i < 6; ++i) {
+            glVertex2f(float(i % 2), float(i % 3));
+        }
+        glEnd();
+        glFlush();
+        return Sim::Register(0x8AE8);
+    };
+    const uint32_t plain = setupOf(GL_TRIANGLES);
+    for (void (*set)() : {+[] { glLineWidth(2); }, +[] { glPointSize(4); }, +[] { glEnable(GL_POINT_SMOOTH); }}) {
+        set();
+        EXPECT_EQ(setupOf(GL_TRIANGLES), plain);
+        setupOf(GL_LINES);
+        EXPECT_EQ(setupOf(GL_TRIANGLES), plain);
+        setupOf(GL_POINTS);
+        EXPECT_EQ(setupOf(GL_TRIANGLES), plain);
+    }
+}
+
 // What only lighting needs waits for it.
 TEST_P(StateChanges, LightingFindsWhatChangedBeforeIt) {
     TestWindow window({.client = {0, 0, 64, 64}});
