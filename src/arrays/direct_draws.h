@@ -96,21 +96,13 @@ void FillDirectBatch(GLContext* context, GLenum mode, const VertexWords& words, 
 template <class Elements> class PacketRuns {
 public:
     PacketRuns(GLContext* context, uint32_t code, const VertexWords& words, const Elements& elements)
-        : context(context), words(words), elements(elements), code(code), smooth(HasMode(context, RMF_SMOOTH)) {}
+        : context(context), words(words), elements(elements), code(code) {}
     ~PacketRuns() { Write(); }
     PacketRuns(const PacketRuns&) = delete;
 
     void Point(int a) { Add(a); }
     void Line(int a, int b) { Add(a, b); }
     void Triangle(int a, int b, int c) { Add(a, b, c); }
-    void Quad(int a, int b, int c, int d) {
-        Triangle(a, b, d);
-        Triangle(b, c, d);
-    }
-    void StripQuad(int a, int b, int c, int d) {
-        Triangle(a, b, smooth ? c : d);
-        Triangle(c, smooth ? b : a, d);
-    }
 
 private:
     template <class... Vertices> void Add(Vertices... vertices) {
@@ -132,7 +124,6 @@ private:
     const VertexWords& words;
     const Elements& elements;
     uint32_t code;
-    bool smooth;
     int count = 0;
     uint32_t run[RunSize];
 };

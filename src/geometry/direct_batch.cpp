@@ -82,27 +82,10 @@ private:
     uint16_t* next;
 };
 
-// The triangles of flat quadrilaterals all end in the vertex that gives the colour.
-template <bool Smooth> class PrimitiveIndices : public IndexWriter {
-public:
-    using IndexWriter::IndexWriter;
-    void Quad(int a, int b, int c, int d) {
-        Triangle(a, b, Smooth ? c : d);
-        Triangle(Smooth ? a : b, c, d);
-    }
-    void StripQuad(int a, int b, int c, int d) {
-        Triangle(a, b, Smooth ? c : d);
-        Triangle(c, Smooth ? b : a, d);
-    }
-};
-
 static void DrawComplete(GLContext* context) {
     ImmediateBatch& batch = context->geometry.batch;
     CommitVertices(context);
-    const GLenum mode = context->geometry.mode;
-    batch.drawn = HasMode(context, RMF_SMOOTH)
-                      ? ForEachPrimitive(mode, batch.drawn, batch.count, PrimitiveIndices<true>(context))
-                      : ForEachPrimitive(mode, batch.drawn, batch.count, PrimitiveIndices<false>(context));
+    batch.drawn = ForEachPrimitive(context->geometry.mode, batch.drawn, batch.count, IndexWriter(context));
 }
 
 // ---- The batch -----------------------------------------------------------------------------------------------------

@@ -5,15 +5,36 @@
 
 #include "geometry/state.h"
 
+// The sides of a triangle that don't count as edges; each starts at the corner of its number.
+struct HiddenSides {
+    bool first = false, second = false, third = false;
+};
+
+// Calls draw(a, b, c, hidden) for the halves of a quadrilateral whose corners run around it. Whatever draws it, and
+// however it is shaded, it is halved here: passes over one shape have to find the same depths. Both halves end in the
+// vertex that gives a flat colour.
+template <class Corner, class Draw>
+[[gnu::always_inline]] inline void ForEachHalf(Corner a, Corner b, Corner c, Corner d, Draw draw) {
+    draw(a, b, d, HiddenSides{.second = true});
+    draw(b, c, d, HiddenSides{.third = true});
+}
+
 // Calls a sink for each primitive that is complete with a vertex from `first` on, of `count` vertices by number.
 // Answers where the next call goes on when more vertices have come. The last vertex of a triangle gives its flat
 // colour.
 //
-// A sink has Point(a), Line(a, b), Triangle(a, b, c), Quad(a, b, c, d), whose corners run around it, and StripQuad(a,
-// b, c, d), whose corners come in the order of the strip. It may have TrianglePair(i) for the two triangles of a strip
-// that end in i and i + 1. A loop's last line, back to its start, is left to the caller.
+// A sink has Point(a), Line(a, b) and Triangle(a, b, c). It may have Quad(a, b, c, d), whose corners run around it, or
+// gets its halves; and TrianglePair(i) for the two triangles of a strip that end in i and i + 1. A loop's last line,
+// back to its start, is left to the caller.
 template <class Sink>
 [[gnu::always_inline]] inline int ForEachPrimitive(GLenum mode, int first, int count, Sink&& sink) {
+    const auto quad = [&sink](int a, int b, int c, int d) {
+        if constexpr (requires { sink.Quad(a, b, c, d); }) {
+            sink.Quad(a, b, c, d);
+        } else {
+            ForEachHalf(a, b, c, d, [&sink](int i, int j, int k, HiddenSides) { sink.Triangle(i, j, k); });
+        }
+    };
     int i = first;
     switch (mode) {
         case GL_POINTS:
@@ -68,12 +89,12 @@ template <class Sink>
             return i;
         case GL_QUADS:
             for (; i + 3 < count; i += 4) {
-                sink.Quad(i, i + 1, i + 2, i + 3);
+                quad(i, i + 1, i + 2, i + 3);
             }
             return i;
         default:
             for (; i + 3 < count; i += 2) {
-                sink.StripQuad(i, i + 1, i + 2, i + 3);
+                quad(i + 2, i, i + 1, i + 3);
             }
             return i;
     }
@@ -104,10 +125,7 @@ template <class Sink, class Open> inline void ForEachPart(const TriangleCorners&
     }
 }
 
-// Calls draw() for a triangle of which some sides don't count as edges; each starts at the corner of its number.
-struct HiddenSides {
-    bool first = false, second = false, third = false;
-};
+// Calls draw() for a triangle of which some sides don't count as edges.
 template <class Draw> void DrawWithoutSides(Vertex* a, Vertex* b, Vertex* c, HiddenSides hidden, Draw draw) {
     Vertex* const corners[] = {a, b, c};
     const uint32_t edges[] = {hidden.first ? a->flags & VertexEdge : 0, hidden.second ? b->flags & VertexEdge : 0,

@@ -108,7 +108,6 @@ static void PickPolygonMode(GLContext* context, TriangleProc emitter) {
     const GLenum polygonMode = context->hw.look.frontMode, mode = context->geometry.mode;
     hw.primCodes[ClassTriangles] = PrimTriangles;
     hw.quad = RenderQuadAsTris;
-    hw.quadStrip = IsSmooth(context) ? RenderQuadStripAsTris : RenderQuadStripAsTrisFlat;
     procs.triangle = emitter;
     PutRenderProcs(context, GL_TRIANGLES, GL_POLYGON, HwRenderProcs);
 
@@ -124,7 +123,6 @@ static void PickPolygonMode(GLContext* context, TriangleProc emitter) {
     if (ChipFamily < 2048 || mode == GL_QUADS || mode == GL_QUAD_STRIP) {
         hw.primCodes[ClassTriangles] = hw.primCodes[lines ? ClassLines : ClassPoints];
         hw.quad = lines ? RenderQuadAsLines : RenderQuadAsPoints;
-        hw.quadStrip = lines ? RenderQuadStripAsLines : RenderQuadStripAsPoints;
     }
     if (ChipFamily < 2048) {
         procs.triangle = lines ? RenderTriAsLines : RenderTriAsPoints;

@@ -83,27 +83,11 @@ void RenderTriAsLines(GLContext* context, Vertex* a, Vertex* b, Vertex* c) {
 void RenderQuadAsPoints(GLContext* context, Vertex* a, Vertex* b, Vertex* c, Vertex* d) {
     DrawUnfilled(context, {a, b, c, d}, false);
 }
-void RenderQuadStripAsPoints(GLContext* context, Vertex* a, Vertex* b, Vertex* c, Vertex* d) {
-    DrawUnfilled(context, {c, a, b, d}, false);
-}
 void RenderQuadAsLines(GLContext* context, Vertex* a, Vertex* b, Vertex* c, Vertex* d) {
     DrawUnfilled(context, {a, b, c, d}, true);
 }
-void RenderQuadStripAsLines(GLContext* context, Vertex* a, Vertex* b, Vertex* c, Vertex* d) {
-    DrawUnfilled(context, {c, a, b, d}, true);
-}
-// The chip takes a flat colour from the last vertex: GL from the last one of the quadrilateral.
 void RenderQuadAsTris(GLContext* context, Vertex* a, Vertex* b, Vertex* c, Vertex* d) {
-    Triangle(context, a, b, d);
-    Triangle(context, b, c, d);
-}
-void RenderQuadStripAsTris(GLContext* context, Vertex* a, Vertex* b, Vertex* c, Vertex* d) {
-    Triangle(context, a, b, c);
-    Triangle(context, c, b, d);
-}
-void RenderQuadStripAsTrisFlat(GLContext* context, Vertex* a, Vertex* b, Vertex* c, Vertex* d) {
-    Triangle(context, a, b, d);
-    Triangle(context, c, a, d);
+    ForEachHalf(a, b, c, d, [=](Vertex* i, Vertex* j, Vertex* k, HiddenSides) { Triangle(context, i, j, k); });
 }
 
 // ---- Runs ----------------------------------------------------------------------------------------------------------
@@ -140,7 +124,6 @@ struct RecordPrimitives {
     void Line(int a, int b) { ::Line(context, v + a, v + b); }
     void Triangle(int a, int b, int c) { ::Triangle(context, v + a, v + b, v + c); }
     void Quad(int a, int b, int c, int d) { context->hw.quad(context, v + a, v + b, v + c, v + d); }
-    void StripQuad(int a, int b, int c, int d) { context->hw.quadStrip(context, v + a, v + b, v + c, v + d); }
 };
 
 }  // namespace

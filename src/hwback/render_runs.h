@@ -12,9 +12,5 @@ extern const RenderProc SwRenderProcs[10];  // the driver transforms
 void RenderTriAsPoints(GLContext*, Vertex*, Vertex*, Vertex*);
 void RenderTriAsLines(GLContext*, Vertex*, Vertex*, Vertex*);
 void RenderQuadAsPoints(GLContext*, Vertex*, Vertex*, Vertex*, Vertex*);
-void RenderQuadStripAsPoints(GLContext*, Vertex*, Vertex*, Vertex*, Vertex*);
 void RenderQuadAsLines(GLContext*, Vertex*, Vertex*, Vertex*, Vertex*);
-void RenderQuadStripAsLines(GLContext*, Vertex*, Vertex*, Vertex*, Vertex*);
 void RenderQuadAsTris(GLContext*, Vertex*, Vertex*, Vertex*, Vertex*);
-void RenderQuadStripAsTris(GLContext*, Vertex*, Vertex*, Vertex*, Vertex*);
-void RenderQuadStripAsTrisFlat(GLContext*, Vertex*, Vertex*, Vertex*, Vertex*);

@@ -136,18 +136,7 @@ template <GLenum Mode> struct SoftwarePrimitives {
         }
     }
     void Quad(int a, int b, int c, int d) {
-        Draw(a, b, d, {.second = true});
-        Draw(b, c, d, {.third = true});
-    }
-    // A flat colour comes from the last vertex.
-    void StripQuad(int a, int b, int c, int d) {
-        if (HasMode(context, RMF_SMOOTH)) {
-            Draw(a, b, c, {.second = true});
-            Draw(c, b, d, {.first = true});
-        } else {
-            Draw(a, b, d, {.third = true});
-            Draw(c, a, d, {.second = true});
-        }
+        ForEachHalf(a, b, c, d, [this](int i, int j, int k, HiddenSides hidden) { Draw(i, j, k, hidden); });
     }
 
 private:

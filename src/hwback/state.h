@@ -126,13 +126,13 @@ struct HwState {
     LineProc emitLine;
     TriangleProc emitTriangle;
     WriteVerticesProc writeVertices[PrimClassCount];
-    QuadProc quad, quadStrip;  // draw one quadrilateral of either mode
-    bool copiesAttribs;        // the chip takes the attributes of vertices as they are, in this mode
-    bool materialsInside;      // the program changes materials between the vertices of a primitive
-    bool edgesHidden;          // the program has faces with edges that are no boundaries
-    bool directAllowed;        // glVertex may write into the chip's vertex data
-    Emulation emulation;       // for the class of primitives that is drawn
-    int32_t shadowUnit;        // whose texture a depth comparison is for
+    QuadProc quad;         // draws one quadrilateral
+    bool copiesAttribs;    // the chip takes the attributes of vertices as they are, in this mode
+    bool materialsInside;  // the program changes materials between the vertices of a primitive
+    bool edgesHidden;      // the program has faces with edges that are no boundaries
+    bool directAllowed;    // glVertex may write into the chip's vertex data
+    Emulation emulation;   // for the class of primitives that is drawn
+    int32_t shadowUnit;    // whose texture a depth comparison is for
     EmulationTextures emulationTextures;
 
     // Texture coordinates that the driver computes although the chip transforms.

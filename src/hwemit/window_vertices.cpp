@@ -146,20 +146,10 @@ namespace {
 template <int Words> struct VertexCopies {
     uint32_t** cursor;
     const PackedRun& packed;
-    bool smooth;
 
     void Point(int a) { Add(a); }
     void Line(int a, int b) { Add(a, b); }
     void Triangle(int a, int b, int c) { Add(a, b, c); }
-    // The last vertex gives a flat colour.
-    void Quad(int a, int b, int c, int d) {
-        Add(a, b, d);
-        Add(b, c, d);
-    }
-    void StripQuad(int a, int b, int c, int d) {
-        Add(a, b, smooth ? c : d);
-        Add(c, smooth ? b : a, d);
-    }
 
 private:
     template <class... Vertices> void Add(Vertices... vertices) {
@@ -175,7 +165,7 @@ private:
 template <int Words> static void CopyRunOf(GLContext* context, GLenum mode, const PackedRun& packed, int count,
                                            const TriangleCorners& corners) {
     const uint32_t code = context->hw.primCodes[ClassOfMode(mode)];
-    VertexCopies<Words> copies = {context->device.writeCursor, packed, HasMode(context, RMF_SMOOTH)};
+    VertexCopies<Words> copies = {context->device.writeCursor, packed};
     const auto open = [=] { context->device.beginWindowPrim(context, code); };
     if (corners.numbers) {
         return ForEachPart(corners, copies, open);

@@ -248,9 +248,7 @@ std::vector<Picture> PicturesOf(const Machine& machine) {
         const MachineInUse machineInUse(machine);
         const TestWindow window({.client = {0, 0, Size, Size}});
         DrawScene(way.draw);
-        Picture picture = {Size, Size, std::vector<uint32_t>(Size * Size)};
-        glReadPixels(0, 0, Size, Size, GL_BGRA_EXT, GL_UNSIGNED_BYTE, picture.pixels.data());
-        pictures.push_back(picture);
+        pictures.push_back(ReadPicture(Size, Size));
     }
     return pictures;
 }

@@ -388,12 +388,7 @@ Picture DrawCells(const Machine& machine, unsigned seed) {
         }
         DrawCell(cell, random());
     }
-    Picture picture = {Cells * CellSize, Cells * CellSize, std::vector<uint32_t>(Cells * Cells * CellSize * CellSize)};
-    for (int row = 0; row < picture.height; ++row) {
-        uint32_t* pixels = &picture.pixels[size_t(row * picture.width)];
-        glReadPixels(0, picture.height - 1 - row, picture.width, 1, GL_BGRA_EXT, GL_UNSIGNED_BYTE, pixels);
-    }
-    return picture;
+    return ReadPicture(Cells * CellSize, Cells * CellSize);
 }
 
 class StateWalks : public testing::TestWithParam<Machine> {};
@@ -434,7 +429,7 @@ TEST_P(StateWalk, EndsInThePictureOfItsLastState) {
     }
 }
 
-// Lines and edges may lie a pixel off, and quadrilaterals are halved in another way.
+// Lines and edges may lie a pixel off.
 TEST_P(StateWalk, DrawsWhatTheProcessorDraws) {
     for (unsigned seed = 0; seed < 100; ++seed) {
         std::vector<Picture> pictures;

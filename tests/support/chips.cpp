@@ -3,6 +3,8 @@
 #include <algorithm>
 #include <cstdlib>
 
+#include <GL/glext.h>
+
 void UseChip(const Chip& chip) {
     Sim::SetChip(chip.index, chip.queueFlags);
     if (chip.packets) {
@@ -39,6 +41,16 @@ Picture DrawnPicture() {
         for (int x = 0; x < surface.width; ++x) {
             *pixel++ = Sim::SurfacePixel(surface, x, y) & 0xFFFFFF;
         }
+    }
+    return picture;
+}
+
+Picture ReadPicture(int width, int height) {
+    Picture picture = {width, height, std::vector<uint32_t>(size_t(width * height))};
+    for (int row = 0; row < height; ++row) {
+        uint32_t* pixels = &picture.pixels[size_t(row * width)];
+        glReadPixels(0, height - 1 - row, width, 1, GL_BGRA_EXT, GL_UNSIGNED_BYTE, pixels);
+        std::for_each(pixels, pixels + width, [](uint32_t& pixel) { pixel &= 0xFFFFFF; });
     }
     return picture;
 }

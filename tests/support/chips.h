@@ -75,6 +75,8 @@ struct Picture {
 };
 // The back buffer of the newest window, once the chip has drawn all that was asked for.
 Picture DrawnPicture();
+// What glReadPixels answers, from the lower left corner: also where the buffer is no surface.
+Picture ReadPicture(int width, int height);
 
 // The largest difference of a channel between two colours.
 int Distance(uint32_t a, uint32_t b);
