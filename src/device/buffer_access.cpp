@@ -58,7 +58,7 @@ static void FollowSize(GLContext* context, int width, int height) {
         MarkDirty(context, DIRTY_SCISSOR | DIRTY_VIEWPORT);
     } else if (context->applicationId == AppPersDraw) {
         position[0] = window.originXF;
-        position[1] = window.originYF + (window.yInverted ? float(height) - window.epsilon : 0);
+        position[1] = BiasWindowY(context, 0);
     }
 }
 

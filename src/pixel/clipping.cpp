@@ -58,64 +58,61 @@ bool ClipReadRectangle(GLContext* context, PixelSpanInfo* span) {
 
 // ---- Drawing -------------------------------------------------------------------------------------------------------
 
-// Cuts one direction of an image of `count` pixels, each `zoom` wide, to the clip box. The position moves to where the
-// run table and the rows count from.
-static bool ClipAxis(float& position, float zoom, int32_t& count, int32_t& skip, int low, int high, float epsilon,
-                     AxisRun* run) {
-    if (!std::isfinite(position) || !std::isfinite(zoom) || zoom == 0 || low >= high) {
+int PixelAt(const AxisRun& run, float zoom, int index, int count) {
+    const double pixel = (run.offset + index) / std::fabs(zoom);
+    return std::clamp(Truncate<int32_t>(zoom > 0 ? pixel : std::ceil(pixel) - 1), 0, count - 1);
+}
+
+// Cuts one direction of an image of `count` pixels to what it covers from `low` to `high`. Pixels own the centres on
+// their lower and left edges.
+static bool ClipAxis(double place, float zoom, int32_t& count, int32_t& skip, int low, int high, AxisRun* run) {
+    if (!std::isfinite(place) || !std::isfinite(zoom) || zoom == 0) {
         return false;
     }
-    const float half = 0.5f - epsilon;
-    const float lowCenter = float(low) + 0.5f, highCenter = float(high) - half;
-    const float end = position + float(count) * zoom;
-    float first, last;
-    if (zoom > 0) {
-        first = position > lowCenter ? std::floor(position + half) + 0.5f : lowCenter;
-        last = end < highCenter ? std::floor(end + half) - half : highCenter;
-    } else {
-        first = position < highCenter ? std::floor(position + half) - half : highCenter;
-        last = end > lowCenter ? std::floor(end + half) + 0.5f : lowCenter;
-    }
-    const int skipped = Truncate<int32_t>((first - position) / zoom), cut = Truncate<int32_t>((end - last) / zoom);
-    if (skipped >= count || cut >= count - skipped) {
+    const double end = place + double(count) * zoom;
+    auto firstBehind = [=](double edge) { return std::clamp(Truncate<int32_t>(std::ceil(edge - 0.5)), low, high); };
+    const int first = firstBehind(std::min(place, end)), last = firstBehind(std::max(place, end)) - 1;
+    if (first > last) {
         return false;
     }
-    run->direction = zoom > 0 ? 1 : -1;
-    run->start = Truncate<int32_t>(first);
-    run->end = Truncate<int32_t>(last) + run->direction;
-    run->count = (run->end - run->start) * run->direction;
-    position += float(skipped) * zoom + (zoom > 0 ? half : half - 1);
+    *run = {.start = zoom > 0 ? first : last, .count = last - first + 1, .direction = zoom > 0 ? 1 : -1};
+    run->offset = std::fabs(run->start + 0.5 - place);
+    const int skipped = PixelAt(*run, zoom, 0, count);
+    count = PixelAt(*run, zoom, run->count - 1, count) - skipped + 1;
     skip += skipped;
-    count -= skipped + cut;
-    return run->count > 0;
+    run->offset -= skipped * double(std::fabs(zoom));
+    return true;
 }
 
 bool ClipDrawRectangle(GLContext* context, PixelSpanInfo* span) {
-    const Box box = context->window.Biased(context->window.pixelBox);
-    const float epsilon = context->window.epsilon;
-    return ClipAxis(span->dstX, span->zoomX, span->width, span->src.skipPixels, box.x0, box.x1, epsilon,
-                    &span->columns) &&
-           ClipAxis(span->dstY, span->zoomY, span->height, span->src.skipRows, box.y0, box.y1, epsilon, &span->rows);
+    const WindowTransform& window = context->window;
+    const Box& box = window.pixelBox;
+    const int height = window.drawableHeight;
+    const int bottom = window.yInverted ? height - box.y1 : box.y0, top = window.yInverted ? height - box.y0 : box.y1;
+    if (!ClipAxis(span->dstX, span->zoomX, span->width, span->src.skipPixels, box.x0, box.x1, &span->columns) ||
+        !ClipAxis(span->dstY, span->zoomY, span->height, span->src.skipRows, bottom, top, &span->rows)) {
+        return false;
+    }
+    if (window.yInverted) {
+        span->rows.start = height - 1 - span->rows.start;
+        span->rows.direction = -span->rows.direction;
+    }
+    span->columns.start += window.originX;
+    span->rows.start += window.originY;
+    return true;
 }
 
-void BuildRunTable(const GLContext* context, PixelSpanInfo* span, int32_t* table) {
+void BuildRunTable(PixelSpanInfo* span, int32_t* table) {
     span->runTable = table;
-    const AxisRun& columns = span->columns;
-    if (IsMinified(span)) {
-        // The pixel at each column's centre. The position has half a column added already.
-        const double half = 0.5 - context->window.epsilon;
-        const double position = span->dstX - (span->zoomX > 0 ? half : half - 1);
-        for (int i = 0; i < columns.count; ++i) {
-            const double place = (columns.start + i * columns.direction + 0.5 - position) / span->zoomX;
-            table[i] = std::clamp(Truncate<int32_t>(place), 0, span->width - 1);
-        }
-        return;
+    if (IsMagnified(span)) {
+        std::fill_n(table, span->width, 0);
     }
-    auto columnAfter = [span](int pixel) { return Truncate<int32_t>(span->dstX + (pixel + 1.0) * span->zoomX); };
-    int column = columns.start;
-    for (int pixel = 0; pixel < span->width; ++pixel) {
-        const int next = pixel < span->width - 1 ? columnAfter(pixel) : columns.end;
-        table[pixel] = std::max((next - column) * columns.direction, 0);
-        column = next;
+    for (int column = 0; column < span->columns.count; ++column) {
+        const int pixel = PixelAt(span->columns, span->zoomX, column, span->width);
+        if (IsMinified(span)) {
+            table[column] = pixel;
+        } else {
+            ++table[pixel];
+        }
     }
 }

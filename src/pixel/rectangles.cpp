@@ -23,8 +23,8 @@ struct DrawBuffers {
 
     DrawBuffers(GLContext* context, PixelSpanInfo* span)
         : runTable(context, RunTableSize(span)), rows(context, LongestRow(span)) {
-        if (runTable.Data()) {
-            BuildRunTable(context, span, runTable.Data());
+        if (runTable.Data() && RunTableSize(span)) {
+            BuildRunTable(span, runTable.Data());
         }
     }
     bool Valid() { return runTable.Data() && rows.Valid(); }
@@ -33,18 +33,16 @@ struct DrawBuffers {
 // Draws the rows of a clipped image. `rowAt` answers the pixels of a source row, counted from the first one that is
 // left, and sets the span's count.
 template <class RowAt> static void DrawRows(GLContext* context, PixelSpanInfo* span, RowBuffers& buffers, RowAt rowAt) {
-    auto rowAfter = [span](int row) { return Truncate<int32_t>(span->dstY + (row + 1.0) * span->zoomY); };
     AxisRun& rows = span->rows;
-    for (int row = 0; row < span->height && rows.count > 0; ++row) {
-        // Of the source rows that share a row the last one shows.
-        while (row < span->height - 1 && rowAfter(row) == rows.start) {
-            ++row;
+    const void* pixels = nullptr;
+    int current = -1;
+    for (int i = 0; i < rows.count; ++i, rows.start += rows.direction) {
+        const int row = PixelAt(rows, span->zoomY, i, span->height);
+        if (row != current) {
+            pixels = buffers.Run(context, span, rowAt(row), nullptr);
+            current = row;
         }
-        const int end = row < span->height - 1 ? rowAfter(row) : rows.end;
-        const void* pixels = buffers.Run(context, span, rowAt(row), nullptr);
-        for (; rows.start != end && rows.count > 0; rows.start += rows.direction, --rows.count) {
-            span->writer(context, span, pixels);
-        }
+        span->writer(context, span, pixels);
     }
 }
 
@@ -52,12 +50,11 @@ template <class RowAt> static void DrawRows(GLContext* context, PixelSpanInfo* s
 static void DescribeDrawing(GLContext* context, PixelSpanInfo* span, GLenum format) {
     const Vertex& raster = context->state.rasterVertex;
     const PixelModeState& modes = context->state.pixel;
-    const bool inverted = context->window.yInverted;
-    span->dstX = raster.window[0];
-    span->dstY = raster.window[1] + (inverted ? 0 : context->window.epsilon);
+    span->dstX = UnbiasWindowX(context, raster.window[0]);
+    span->dstY = UnbiasWindowY(context, raster.window[1]);
     span->rasterZ = Truncate<uint32_t>(double(raster.window[2]) * 0x1p32);
     span->zoomX = modes.zoomX;
-    span->zoomY = inverted ? -modes.zoomY : modes.zoomY;
+    span->zoomY = modes.zoomY;
     span->dst.format = format == GL_COLOR_INDEX && context->visual.rgba ? GL_RGBA : format;
     span->dst.type = GL_FLOAT;
     span->dst.elementBytes = 4;
@@ -132,8 +129,8 @@ static bool ClipCopyRectangle(GLContext* context, PixelSpanInfo* span) {
     if (!ClipReadRectangle(context, span)) {
         return false;
     }
-    span->dstX += float(span->dst.skipPixels) * span->zoomX;
-    span->dstY += float(span->dst.skipRows) * span->zoomY;
+    span->dstX += double(span->dst.skipPixels) * span->zoomX;
+    span->dstY += double(span->dst.skipRows) * span->zoomY;
     if (!ClipDrawRectangle(context, span)) {
         return false;
     }
@@ -145,7 +142,7 @@ static bool ClipCopyRectangle(GLContext* context, PixelSpanInfo* span) {
 // Whether drawing changes pixels that are still to be read.
 static bool CopyOverlaps(const GLContext* context, const PixelSpanInfo* span) {
     auto meets = [](const AxisRun& run, int64_t first, int64_t count) {
-        const int low = std::min(run.start, run.end - run.direction);
+        const int low = run.direction > 0 ? run.start : run.start - run.count + 1;
         return low < first + count && low + run.count > first;
     };
     const int64_t lowestRow = context->window.yInverted ? span->readY - span->height + 1 : span->readY;

@@ -66,15 +66,10 @@ void APIENTRY ExecPixelStoref(GLenum pname, GLfloat param) {
 
 // ---- Pixel transfer ------------------------------------------------------------------------------------------------
 
-// A little away from zero, so that images whose edges fall on pixel centres keep their size.
-static float NudgeZoom(float factor, float step) {
-    return factor + (factor > 0 ? 0.5f : -0.5f) * step;
-}
-
 void APIENTRY ExecPixelZoom(GLfloat xfactor, GLfloat yfactor) {
     if (GLContext* context = GetContextOutsideBegin()) {
-        context->state.pixel.zoomX = NudgeZoom(xfactor, context->window.epsilon);
-        context->state.pixel.zoomY = NudgeZoom(yfactor, context->window.epsilon);
+        context->state.pixel.zoomX = xfactor;
+        context->state.pixel.zoomY = yfactor;
         MarkDirty(context, DIRTY_PIXEL);
     }
 }

@@ -71,19 +71,19 @@ using SpanWriter = void (*)(GLContext*, PixelSpanInfo*, const void* in);
 
 // The columns or rows that a drawn image covers, in the order of its pixels.
 struct AxisRun {
-    int32_t start, end;  // the end lies one step past the last
-    int32_t count;
+    int32_t start, count;
     int32_t direction;  // +1 or -1
+    double offset;      // from the image's first edge to the centre of the first column or row
 };
 
 // One transfer of a rectangle of pixels, on the stack of whoever does it. The steps are chosen once and run on each
 // row.
 struct PixelSpanInfo {
     PixelImageDesc src, dst;
-    float zoomX, zoomY;            // zoomY negated where rows run upwards in memory
     int32_t width, height, depth;  // of the source, after clipping
     int64_t readX, readY;          // window position that is read
-    float dstX, dstY;              // window position where drawing starts
+    double dstX, dstY;             // where drawing starts, counted from the window's lower left corner
+    float zoomX, zoomY;            // the size of a drawn pixel
     AxisRun columns, rows;
     uint32_t rasterZ;  // depth of drawn colours, as a fraction of the range
     // For each source pixel the columns that it covers; when minifying, for each column the pixel that it shows.

@@ -159,6 +159,45 @@ TEST_F(PixelRectangles, ZoomAndMirror) {
     EXPECT_EQ(small[3] - small[0], 8);
 }
 
+// Each pixel of the window shows that of the image which has its centre; on an edge that is the one above or to the
+// right.
+TEST_F(PixelRectangles, LieWhereTheirCentresDo) {
+    constexpr int size = 8;
+    Bytes image(size * size);
+    std::iota(image.begin(), image.end(), uint8_t(1));
+    glPixelStorei(GL_UNPACK_ALIGNMENT, 1);
+    const auto moveTo = ExtensionProc<PFNGLWINDOWPOS2FARBPROC>("glWindowPos2fARB");
+    const auto indexAt = [](int pixel, float place, float zoom) {
+        int index = 0;
+        const auto edge = [&](int i) { return place + float(i) * zoom; };
+        const auto holds = [&](int i) {
+            return pixel + 0.5f >= std::min(edge(i), edge(i + 1)) && pixel + 0.5f < std::max(edge(i), edge(i + 1));
+        };
+        while (index < size && !holds(index)) ++index;
+        return index;
+    };
+    const float places[] = {20, 20.25f, 20.5f, 20.75f, -0.5f, 62.5f},
+                zooms[] = {1, -1, 2, 0.5f, 1.25f, -2.75f, -0.375f};
+    for (const float place : places) {
+        for (const float zoom : zooms) {
+            const float other = 50 - place;
+            Clear();
+            glPixelZoom(zoom, -zoom);
+            GLfloat stored = 0;
+            glGetFloatv(GL_ZOOM_X, &stored);
+            EXPECT_EQ(stored, zoom);
+            moveTo(place, other);
+            glDrawPixels(size, size, GL_RED, GL_UNSIGNED_BYTE, image.data());
+            const Bytes found = Read(0, 0, 64, 64, GL_RED);
+            for (int i = 0; i < 64 * 64; ++i) {
+                const int column = indexAt(i % 64, place, zoom), row = indexAt(i / 64, other, -zoom);
+                const int expected = column < size && row < size ? image[size_t(row * size + column)] : 0;
+                ASSERT_EQ(found[size_t(i)], expected) << place << " x " << zoom << ": " << i % 64 << ", " << i / 64;
+            }
+        }
+    }
+}
+
 TEST_F(PixelRectangles, DepthsAndStencilValues) {
     glDepthFunc(GL_ALWAYS);
     glEnable(GL_DEPTH_TEST);
