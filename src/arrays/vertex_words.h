@@ -3,15 +3,18 @@
 
 #include "arrays/arrays.h"
 
-// Writes an attribute of `size` components as the chip takes it.
-using ConvertProc = uint32_t* (*)(const uint8_t* element, int size, uint32_t* out);
+// Writes an attribute of some elements as the chip takes it, each `step` words behind the one before. They are those of
+// a list, or all from the first on.
+struct WordSource;
+using ConvertProc = void (*)(const WordSource& source, const uint32_t* elements, uint32_t first, int count,
+                             uint32_t* out, int step);
 
 // Where an attribute's words lie, and the bytes from one vertex to the next.
 struct WordSource {
     const void* pointer;
     uint32_t stride;
     ConvertProc convert;  // null: the words are copied
-    int size;
+    int at;               // where in a vertex they go, if they are converted
 
     bool operator==(const WordSource&) const = default;
 };
@@ -24,6 +27,7 @@ using WriteListProc = uint32_t* (*)(const VertexWords&, const uint32_t* elements
 struct VertexWords {
     WordSource place, normal, color, secondaryColor, texCoord[MaxTextureUnits];
     WordSource third[2];        // the r or q of a set that has one
+    int size;                   // in words, of a vertex with attributes that are converted
     WriteRangeProc writeRange;  // null: the vertices have to go through the entry points
     WriteListProc writeList;
 

@@ -131,6 +131,42 @@ TEST(ArrayWords, AttributesComeFromTheirArrayOrFromTheCurrentState) {
     EXPECT_EQ(drawn(6), Words());
 }
 
+TEST(ArrayWords, OtherTypesAreConvertedOnTheirWay) {
+    UseChip(Newer);
+    const TestWindow window;
+    const GLshort places[3][2] = {{}, {3, 4}, {}};
+    const GLubyte bytes[4] = {10, 20, 30, 40};
+    const GLbyte signedBytes[4] = {127, 0, -128, 127};
+    const GLushort shorts[4] = {65535, 32768, 0, 0};
+    const double doubles[4] = {1, 0.5, -1, 2};
+    const struct {
+        GLint size;
+        GLenum type;
+        const void* color;
+        uint32_t word;
+    } rows[] = {{3, GL_UNSIGNED_BYTE, bytes, 0xFF0A141E},
+                {4, GL_UNSIGNED_BYTE, bytes, 0x280A141E},
+                {3, GL_BYTE, signedBytes, 0xFFFF0100},
+                {4, GL_UNSIGNED_SHORT, shorts, 0x00FF8000},
+                {4, GL_DOUBLE, doubles, 0xFFFF8000}};
+    glVertexPointer(2, GL_SHORT, 0, places);
+    glEnableClientState(GL_VERTEX_ARRAY);
+    glEnableClientState(GL_COLOR_ARRAY);
+    for (const auto& row : rows) {
+        glColorPointer(row.size, row.type, 0, row.color);
+        const GLubyte element = 0;
+        StartStream();
+        glDrawElements(GL_POINTS, 1, GL_UNSIGNED_BYTE, &element);
+        glFlush();
+        EXPECT_EQ(FindPacket(4), (Words{0, 0, 0, row.word})) << row.type;
+    }
+    glDisableClientState(GL_COLOR_ARRAY);
+    StartStream();
+    glDrawArrays(GL_POINTS, 1, 1);
+    glFlush();
+    EXPECT_EQ(FindPacket(4), (Words{Bits(3), Bits(4), 0, 0xFFFFFFFF}));
+}
+
 // The numbers of the elements that a draw sends, one after the other.
 std::vector<int> ElementsSent(GLenum mode, GLsizei count, uint32_t vertices) {
     StartStream();
