@@ -28,7 +28,7 @@ inline uint32_t* WriteRun(const VertexWords& words, const Elements& elements, in
 
 // The elements between the lowest and the highest of a list; none when some aren't locked, or the list is shorter.
 template <class Elements> ElementRange FindSharedRange(const ArrayState& arrays, const Elements& elements) {
-    if (!arrays.locked) {
+    if (!arrays.locked || std::is_same_v<Elements, ElementRange>) {
         return {};
     }
     const ElementSpan span = SpanOf(elements);
@@ -40,11 +40,10 @@ template <class Elements> ElementRange FindSharedRange(const ArrayState& arrays,
 
 // Writes locked elements once for many triangles that share them. Answers how many vertices it drew: the rest has to go
 // the ordinary way.
-template <class Elements>
-int DrawLockedTriangles(GLContext* context, const VertexWords& words, const Elements& elements) {
+template <class Elements> int DrawLockedTriangles(GLContext* context, const VertexWords& words,
+                                                  const Elements& elements, const ElementRange& shared) {
     constexpr int partSize = 250 * RunSize;  // whose indices have room behind one test of the queue
     ImmediateBatch& batch = context->geometry.batch;
-    const ElementRange shared = FindSharedRange(context->arrays, elements);
     const int total = shared.count ? elements.count - elements.count % 3 : 0;
     int done = 0;
     while (done < total && batch.form >= BatchForm::Direct && HasRoomInBatch(context, shared.count)) {
@@ -67,13 +66,13 @@ int DrawLockedTriangles(GLContext* context, const VertexWords& words, const Elem
 }
 
 // Goes on as glVertex does in a batch that is drawn by index.
-template <class Elements>
-void FillDirectBatch(GLContext* context, GLenum mode, const VertexWords& words, const Elements& elements) {
+template <class Elements> void FillDirectBatch(GLContext* context, GLenum mode, const VertexWords& words,
+                                               const Elements& elements, const ElementRange& shared = {}) {
     ImmediateBatch& batch = context->geometry.batch;
     const auto vertexWords = int(context->device.agp.vertexBytes / 4);
     int done = 0;
     if constexpr (!std::is_same_v<Elements, ElementRange>) {
-        done = mode == GL_TRIANGLES ? DrawLockedTriangles(context, words, elements) : 0;
+        done = mode == GL_TRIANGLES ? DrawLockedTriangles(context, words, elements, shared) : 0;
     }
     while (done < elements.count && batch.form >= BatchForm::Direct) {
         const int room = batch.cursor < batch.writeLimit ? int(batch.writeLimit - batch.cursor) : 0;

@@ -6,6 +6,7 @@
 #include "arrays/elements.h"
 #include "arrays/record_draws.h"
 #include "dlist/dlist.h"
+#include "geometry/geometry.h"
 #include "glcore/glcore.h"
 #include "icd/entries.h"
 
@@ -66,11 +67,21 @@ static GLContext* BeginArrayDraw(GLenum mode, GLint first, GLsizei count) {
 
 // False when the state or an array needs more than copies.
 template <class Elements> static bool DrawDirectly(GLContext* context, GLenum mode, const Elements& elements) {
-    const VertexWords words = context->hw.copiesAttribs ? FindVertexWords(context) : VertexWords{};
-    if (words.writeRange) {
-        DrawWords(context, mode, words, elements);
+    const bool copies = context->hw.copiesAttribs && !Config.disableFastCopy;
+    const VertexWords words = copies ? FindVertexWords(context) : VertexWords{};
+    if (!words.writeRange) {
+        return false;
     }
-    return words.writeRange;
+    const ElementRange shared = context->hw.directAllowed ? FindSharedRange(context->arrays, elements) : ElementRange{};
+    const bool whole = mode == GL_POINTS || mode == GL_LINES || mode == GL_TRIANGLES;
+    if (!context->hw.directAllowed || (whole && !shared.count)) {
+        WritePackets(context, mode, words, elements);
+        return true;
+    }
+    DispatchBegin(mode);
+    FillDirectBatch(context, mode, words, elements, shared);
+    DispatchEnd();
+    return true;
 }
 
 // Draws go the first road that takes their arrays: numbers of vertices that lie converted, vertices as the chip reads
@@ -80,17 +91,15 @@ struct Exec {
         if (elements.count == 0 || context->appPatchFlags & PatchSkipArrays) {
             return;
         }
-        if (mode != context->geometry.mode) {
-            FollowMode(context, mode);
-        }
-        ValidatePending(context);
+        ValidateForMode(context, mode);
         const ArrayState& arrays = context->arrays;
         if (!Exist(arrays, elements) ||
-            (mode == GL_TRIANGLES && arrays.converted && DrawConvertedTriangles(context, elements))) {
+            (mode == GL_TRIANGLES && arrays.converted && DrawConvertedTriangles(context, elements)) ||
+            DrawDirectly(context, mode, elements)) {
             return;
         }
         DispatchBegin(mode);
-        if (Config.disableFastCopy || (!DrawDirectly(context, mode, elements) && !FillRecords(context, elements))) {
+        if (Config.disableFastCopy || !FillRecords(context, elements)) {
             EmitElements(arrays, elements);
         }
         DispatchEnd();

@@ -99,6 +99,8 @@ void SelectTriangle(GLContext*, Vertex*, Vertex*, Vertex*);
 
 // ---- Immediate mode ------------------------------------------------------------------------------------------------
 
+// Takes up the state for primitives of a mode.
+void ValidateForMode(GLContext* context, GLenum mode);
 // Draws the vertices gathered so far by the open primitive, before a change of the materials that light them.
 void FlushImmediateBatch(GLContext* context);
 // A unit got a coordinate q other than 1, which vertices have to bring from now on.

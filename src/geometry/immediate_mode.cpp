@@ -268,6 +268,14 @@ void APIENTRY ExecVertex4fv(const GLfloat* v) {
 
 // ---- glBegin and glEnd ---------------------------------------------------------------------------------------------
 
+void ValidateForMode(GLContext* context, GLenum mode) {
+    GeometryState& geometry = context->geometry;
+    if (mode != geometry.mode) {
+        FollowMode(context, mode);
+    }
+    ValidatePending(context);
+}
+
 void APIENTRY ExecBegin(GLenum mode) {
     GLContext* context = GetContextOutsideBegin();
     if (!context) {
@@ -276,18 +284,14 @@ void APIENTRY ExecBegin(GLenum mode) {
     if (mode > GL_POLYGON) {
         return SetGLError(GL_INVALID_ENUM);
     }
-    GeometryState& geometry = context->geometry;
-    if (mode != geometry.mode) {
-        FollowMode(context, mode);
-    }
-    ValidatePending(context);
+    ValidateForMode(context, mode);
     context->validation.beginState = InsideBegin;
-    ImmediateBatch& batch = geometry.batch;
+    ImmediateBatch& batch = context->geometry.batch;
     batch.split = false;
     batch.capacity = BatchSize;
     batch.count = 0;
     batch.colorChanged = false;
-    geometry.lineStarted = false;
+    context->geometry.lineStarted = false;
     PutOffTracking(context);
     if (context->hw.directAllowed) {
         return OpenDirectBatch(context);

@@ -47,6 +47,19 @@ TEST(ArrayWords, LockedElementsAreWrittenOnceAndDrawnByIndex) {
     EXPECT_EQ(DrawnPicture().Count(0xFFFFFF), 256 * 256);
 }
 
+TEST(ArrayWords, WholeTrianglesNeedNoIndices) {
+    UseChip(Buffer);
+    const TestWindow window;
+    std::vector<float> places(3000 * 3);
+    glVertexPointer(3, GL_FLOAT, 0, places.data());
+    glEnableClientState(GL_VERTEX_ARRAY);
+    glDrawArrays(GL_TRIANGLES, 0, 3000);
+    StartStream();
+    glDrawArrays(GL_TRIANGLES, 0, 3000);
+    glFlush();
+    EXPECT_LT(Sim::Stream().size(), 500u);
+}
+
 // More than a part of the buffer, and more indices than the queue takes at once.
 TEST(ArrayWords, LargeLockedMeshesGoInParts) {
     for (GLsizei locked : {1000, 5000, 70000}) {
