@@ -43,6 +43,15 @@ static uint32_t PlaceVertices(GLContext* context, Vertex* vertices, int count) {
     return flags & VertexClipMask;
 }
 
+// Whether all vertices are beyond one plane, or culled.
+static bool AreHidden(const Vertex* vertices, int count) {
+    uint32_t outcodes = VertexClipMask;
+    for (int i = 0; i < count && outcodes; ++i) {
+        outcodes &= vertices[i].flags;
+    }
+    return outcodes;
+}
+
 // ---- Primitives ----------------------------------------------------------------------------------------------------
 
 namespace {
@@ -175,13 +184,18 @@ static void FinishVisible(GLContext* context, Vertex* v, int count, uint32_t nee
         for (end = i; end < count && !(v[end].flags & VertexClipMask);) {
             ++end;
         }
-        context->geometry.procs.finishRun(context, v + i, end - i, needs);
-        use(i, end);
+        if (end > i) {
+            context->geometry.procs.finishRun(context, v + i, end - i, needs);
+            use(i, end);
+        }
     }
 }
 
 template <GLenum Mode> static void RenderRun(GLContext* context, Vertex* v, int count, const TriangleCorners& corners) {
     const uint32_t outcodes = PlaceVertices(context, v, count);
+    if (outcodes && AreHidden(v, count)) {
+        return;
+    }
     const NeedMasks& needs = context->geometry.needs;
     constexpr PrimClass primClass = ClassOfMode(Mode);
     const bool asTheyAre = TakesVerticesAsTheyAre(context, primClass);

@@ -31,6 +31,18 @@ void Ring(GLenum mode, int count, float radius = 0.8f) {
     glEnd();
 }
 
+// A band from far on the left: its first parts are out of sight.
+void Enter(GLenum mode) {
+    glBegin(mode);
+    for (int i = 0; i < 400; ++i) {
+        const float angle = float(i) / 9;
+        glColor4f(0.5f + 0.5f * std::cos(angle), 0.5f + 0.5f * std::sin(angle), 0.3f, 0.7f);
+        glNormal3f(std::cos(angle), std::sin(angle), 0.6f);
+        glVertex3f(float(i - 360) / 30, i & 1 ? 0.6f : -0.5f, 0.2f * std::sin(3 * angle));
+    }
+    glEnd();
+}
+
 void Light() {
     const float position[] = {1, 1, 2, 1}, specular[] = {1, 1, 1, 1};
     glLightfv(GL_LIGHT0, GL_POSITION, position);
@@ -125,6 +137,7 @@ const struct {
      }},
     {"flat", [] { glShadeModel(GL_FLAT), Ring(GL_QUAD_STRIP, 80); }},
     {"lit", [] { Light(), Ring(GL_TRIANGLE_STRIP, 60); }},
+    {"from out of sight", [] { Light(), Enter(GL_TRIANGLE_STRIP), glDisable(GL_LIGHTING), Enter(GL_LINE_LOOP); }},
     {"lit, flat", [] { Light(), glShadeModel(GL_FLAT), Ring(GL_QUADS, 60); }},
     {"two sides", [] { ShowRedBacks(), Ring(GL_TRIANGLES, 60); }},
     {"outlines of two sides", [] { ShowRedBacks(), glPolygonMode(GL_FRONT_AND_BACK, GL_LINE), Ring(GL_QUADS, 24); }},
