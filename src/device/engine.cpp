@@ -44,9 +44,15 @@ void WaitEngineIdle(GLContext* context) {
     }
 }
 
+// An engine that got nothing since it was idle needs no other look, which may cost a system call.
 void FinishHw(GLContext* context) {
+    static std::atomic<uint32_t> idleSince = ~0u;
     FlushCommandBuffer(context);
-    WaitEngineIdle(context);
+    const uint32_t submitted = SubmissionCount;  // other threads go on while this one waits
+    if (idleSince != submitted) {
+        WaitEngineIdle(context);
+        idleSince = submitted;
+    }
 }
 
 // ---- The first registers -------------------------------------------------------------------------------------------

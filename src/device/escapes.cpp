@@ -6,6 +6,7 @@
 
 uint32_t ShareDataWords[2];
 bool SubmissionOn = true;
+std::atomic<uint32_t> SubmissionCount;
 
 constexpr int CommandEscape = 0x1100;
 constexpr int WindowEscape = 0x1102;
@@ -104,6 +105,7 @@ void VynExtEscDispatchCmd(GLContext* context) {
     if (Send(ContextDC(context), dispatch, message)) {
         memcpy(ShareDataWords, message.out + (wide ? 11 : 7), sizeof ShareDataWords);
     }
+    ++SubmissionCount;
 }
 
 void VynExtEscChangeModeDone(GLContext* context) {

@@ -2,10 +2,15 @@
 // memory. No failure stops the driver: each is reported to the debugger, and the caller gets 0 or false.
 #pragma once
 
+#include <atomic>
+
 #include "device/device.h"
 
 // Process-wide words that every submission brings back; the stereo code changes them and sends them.
 extern uint32_t ShareDataWords[2];
+
+// How often the process has submitted work to the engine.
+extern std::atomic<uint32_t> SubmissionCount;
 
 void VynExtEscWaitEngineIdle(GLContext* context);
 // Submits what the context's queue holds.

@@ -183,6 +183,24 @@ TEST_P(Dump, ListsCommands) {
 
 INSTANTIATE_TEST_SUITE_P(Modes, Dump, testing::Values(1, 3));
 
+// The processor draws to both buffers at once.
+TEST(EngineWaits, ComeOnlyAfterSubmissions) {
+    Sim::SetChip(7);
+    const TestWindow window;
+    glDrawBuffer(GL_FRONT_AND_BACK);
+    glRectf(0, 0, 1, 1);
+    Sim::ClearEscapes();
+    for (int i = 0; i < 5; ++i) {
+        glRectf(0, 0, 1, 1);
+    }
+    EXPECT_EQ(Sim::EscapeCount(11), 0);
+    glDrawBuffer(GL_BACK);
+    glRectf(-1, -1, 0, 0);
+    glDrawBuffer(GL_FRONT_AND_BACK);
+    glRectf(0, 0, 1, 1);
+    EXPECT_EQ(Sim::EscapeCount(11), 1);
+}
+
 TEST(DumpStart, LeavesTheEngineAloneUntilThen) {
     Sim::SetDriverValue("DumpQueueMode", 11);  // a file for each frame
     Sim::SetDriverValue("GL_DumpStart", 2);
