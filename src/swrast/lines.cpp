@@ -1,4 +1,6 @@
 // Lines: the path of a segment through the window, its values, and the runs side by side that make up its width.
+#include <algorithm>
+
 #include "glcore/glcore.h"
 #include "swrast/corners.h"
 #include "swrast/swrast.h"
@@ -158,17 +160,16 @@ bool PlaceInStipple(GLContext* context, const Vertex* a, const Vertex* b, float 
         return false;
     }
     const int first = FindDiamondExit(segment, 0), end = FindDiamondExit(segment, 1);
-    const int count = (end - first) * segment.direction;
-    if (count <= 0) {
-        return false;
-    }
+    const int count = std::max((end - first) * segment.direction, 0);
     StartStipple(context);
     const LineRunState& line = context->raster.line;
     const auto repeat = float(context->state.line.stippleRepeat);
-    const float offset = (float(first) + 0.5f - segment.major[0]) * float(segment.direction);
+    // A single pixel has a single place: its centre may lie beyond the ends. The chip may find one where none is here.
+    const bool isLong = count > 1;
+    const float offset = isLong ? (float(first) + 0.5f - segment.major[0]) * float(segment.direction) : 0;
     const float start = float(line.stippleBit) * repeat + float(line.stippleRepeat) + 0.5f - offset;
     places[0] = start / (16 * repeat);
-    places[1] = (start + segment.length) / (16 * repeat);
+    places[1] = (start + (isLong ? segment.length : 0)) / (16 * repeat);
     AdvanceStipple(context, float(count));
     return true;
 }

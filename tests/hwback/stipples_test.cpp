@@ -19,6 +19,15 @@ void Star(GLenum mode, int count) {
     glEnd();
 }
 
+// Of segments that are shorter than a pixel.
+void Circle() {
+    glBegin(GL_LINE_LOOP);
+    for (int i = 0; i < 900; ++i) {
+        glVertex2f(0.9f * std::cos(float(i) / 143.24f), 0.9f * std::sin(float(i) / 143.24f));
+    }
+    glEnd();
+}
+
 void StippleLines(GLint factor, GLushort pattern) {
     glLineStipple(factor, pattern);
     glEnable(GL_LINE_STIPPLE);
@@ -70,6 +79,7 @@ const struct {
          StippleLines(1, 0x00FF), glPushAttrib(GL_LINE_BIT), StippleLines(1, 0x3333), Star(GL_LINES, 10);
          glPopAttrib(), glScalef(0.6f, 0.6f, 1), Star(GL_LINES, 20);
      }},
+    {"circles", [] { StippleLines(2, 0x0F0F), Circle(), glScalef(0.7f, 0.7f, 1), glLineWidth(3), Circle(); }},
     {"outlines", [] { StippleLines(1, 0x0F0F), glPolygonMode(GL_FRONT_AND_BACK, GL_LINE), Star(GL_QUADS, 12); }},
     {"plain after stippled",
      [] { StipplePolygons(3), Star(GL_QUADS, 4), glDisable(GL_POLYGON_STIPPLE), Star(GL_QUADS, 8); }},
