@@ -145,7 +145,7 @@ Lit LightVertex(const TransformState& state, Material material, const float* ver
             std::transform(toLight, toLight + 3, toEye, half, std::plus<float>());
             Normalize(half);
             const float cosine = std::max(Dot(normal, half), 0.0f);
-            highlight = material.shininess > 0 ? std::pow(cosine, material.shininess) : 1;
+            highlight = material.shininess > 0 ? std::min(std::pow(cosine, material.shininess), 1e20f) : 1;
         }
         for (int c = 0; c < 3; ++c) {
             lit.color[c] +=

@@ -1,8 +1,10 @@
 // Lights four vertices at once.
 #include "codegen/blocks.h"
+#include "geometry/exponent_tables.h"
 #include "geometry/geometry.h"
 
 static constexpr Lanes Zero = Splat(0), One = Splat(1), Full = Splat(255), SignBit = SplatBits(0x80000000);
+static constexpr Lanes Highest = Splat(HighestPower);
 
 static constexpr VertexFlag ColorOfSide[2] = {VertexFrontColor, VertexBackColor};
 
@@ -141,9 +143,9 @@ static void EmitReflection(Assembler& code, TnlConstantPool& pool, const TnlLigh
     code.Test(Gpr::Eax, 15);
     code.SkipIf(Condition::Zero, [&] {
         code.Movaps(factor, HighlightCosine);
-        code.Minps(factor, At(One));  // more for a normal that is too long
         code.Movaps(Xmm::X1, At(material.shininess));
         EmitPow(code);
+        code.Minps(factor, At(Highest));
         code.Andps(factor, shining);
         weaken(factor);
         for (int i = 0; i < 3; ++i) {

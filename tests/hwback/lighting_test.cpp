@@ -36,6 +36,7 @@ protected:
     TestWindow window;
 };
 FOR_EACH_CHIP(Lighting);
+FOR_OTHER_CHIPS(Lighting);
 
 #define EXPECT_COLOR(actual, expected) EXPECT_PRED_FORMAT2(IsNear, actual, expected)
 testing::AssertionResult IsNear(const char* text, const char*, uint32_t actual, uint32_t expected) {
@@ -113,6 +114,26 @@ TEST_P(Lighting, NormalsFollowTheMatrix) {
     EXPECT_COLOR(ColorOfQuad(), Gray(0.5));
     glEnable(GL_RESCALE_NORMAL_EXT);
     EXPECT_COLOR(ColorOfQuad(), Gray(1));
+}
+
+// A model that is made smaller has longer normals: its highlights are brighter, and larger.
+TEST_P(Lighting, HighlightsOfLongNormals) {
+    SetSceneAmbient(0);
+    SetMaterial(GL_FRONT, GL_DIFFUSE, 0, 0, 0);
+    SetMaterial(GL_FRONT, GL_SPECULAR, 0.1f, 0.1f, 0.1f);
+    SetLight(GL_POSITION, 0.75f, 0, 1, 0);  // the half vector's cosine is 0.9487
+    glScalef(1, 1, 0.8f);
+    for (const float shininess : {5.0f, 10.0f}) {
+        glMaterialf(GL_FRONT, GL_SHININESS, shininess);
+        EXPECT_COLOR(ColorOfQuad(), Gray(0.1 * std::pow(std::sqrt(0.9) / 0.8, shininess)));
+    }
+    // None for a material that has none, however long they are.
+    SetMaterial(GL_FRONT, GL_SPECULAR, 0, 0, 0);
+    SetMaterial(GL_FRONT, GL_DIFFUSE, 0.002f, 0, 0);
+    SetLight(GL_POSITION, 0, 0, 1, 0);
+    glMaterialf(GL_FRONT, GL_SHININESS, 100);
+    glScalef(1, 1, 0.0125f);
+    EXPECT_COLOR(ColorOfQuad(), 0x330000);
 }
 
 TEST_P(Lighting, BothSides) {
@@ -261,10 +282,13 @@ TEST_P(Lighting, RasterPositionsAreLitAlike) {
     expectSame("no light");
 }
 
-TEST_P(Lighting, ViewportRegisters) {
-    SetWindowPos(window.window, nullptr, 0, 0, 800, 600, SWP_NOMOVE | SWP_NOZORDER);
-    glViewport(0, 0, 800, 600);
-    ColorOfQuad();
+class ViewportRegisters : public ChipTest {};
+FOR_EACH_CHIP(ViewportRegisters);
+
+TEST_P(ViewportRegisters, HaveItsSizeAndPlace) {
+    const TestWindow window({.client = {0, 0, 800, 600}});
+    glRectf(0, 0, 1, 1);
+    glFlush();
     const auto word = [](uint32_t address) {
         const uint32_t bits = Sim::Register(address);
         float value;
