@@ -38,42 +38,33 @@ template <class Elements> ElementRange FindSharedRange(const ArrayState& arrays,
     return shared ? ElementRange{GLsizei(span.last - span.first) + 1, span.first} : ElementRange{};
 }
 
-// Writes locked elements once for many triangles that share them. Answers how many vertices it drew: the rest has to go
-// the ordinary way.
-template <class Elements> int DrawLockedTriangles(GLContext* context, const VertexWords& words,
-                                                  const Elements& elements, const ElementRange& shared) {
-    constexpr int partSize = 250 * RunSize;  // whose indices have room behind one test of the queue
-    ImmediateBatch& batch = context->geometry.batch;
-    const int total = shared.count ? elements.count - elements.count % 3 : 0;
-    int done = 0;
-    while (done < total && batch.form >= BatchForm::Direct && HasRoomInBatch(context, shared.count)) {
-        const uint32_t toBatch = uint32_t(batch.count) - shared.first;
-        batch.cursor = words.writeRange(words, shared.first, shared.count, batch.cursor);
-        batch.count += shared.count;
-        batch.drawn = batch.count;
-        for (const int end = std::min(done + partSize, total); done < end;) {
-            uint16_t run[RunSize];
-            const int count = std::min(RunSize, end - done);
-            for (int i = 0; i < count; ++i) {
-                run[i] = uint16_t(elements[done + i] + toBatch);
-            }
-            DrawBatchTriangles(context, run, count);
-            done += count;
-        }
-        ContinueDirectBatch(context);
+// Writes locked elements once for many primitives that share them, which are drawn by index. False where none are
+// shared, or they have no room.
+template <class Elements>
+bool DrawLockedElements(GLContext* context, GLenum mode, const VertexWords& words, const Elements& elements) {
+    constexpr int partSize = 12000;  // whose indices have room behind one test of the queue
+    const ElementRange shared = FindSharedRange(context->arrays, elements);
+    if (!shared.count || mode == GL_LINE_LOOP) {
+        return false;
     }
-    return done;
+    for (int next = 0, end = 0; end < elements.count && !BuffersAreStale(context);) {
+        uint32_t* out = OpenSharedVertices(context, shared.count);
+        if (!out) {
+            return false;
+        }
+        out = words.writeRange(words, shared.first, shared.count, out);
+        const uint32_t first = EndSharedVertices(context, out);
+        end = std::min(end + partSize, elements.count);
+        next = ForEachPrimitive(mode, next, end, IndexWriter(context, first - shared.first, elements));
+    }
+    return true;
 }
 
 // Goes on as glVertex does in a batch that is drawn by index.
-template <class Elements> void FillDirectBatch(GLContext* context, GLenum mode, const VertexWords& words,
-                                               const Elements& elements, const ElementRange& shared = {}) {
+template <class Elements> void FillDirectBatch(GLContext* context, const VertexWords& words, const Elements& elements) {
     ImmediateBatch& batch = context->geometry.batch;
     const auto vertexWords = int(context->device.agp.vertexBytes / 4);
     int done = 0;
-    if constexpr (!std::is_same_v<Elements, ElementRange>) {
-        done = mode == GL_TRIANGLES ? DrawLockedTriangles(context, words, elements, shared) : 0;
-    }
     while (done < elements.count && batch.form >= BatchForm::Direct) {
         const int room = batch.cursor < batch.writeLimit ? int(batch.writeLimit - batch.cursor) : 0;
         int count = std::min(RunSize, elements.count - done);
@@ -159,7 +150,7 @@ void WritePackets(GLContext* context, GLenum mode, const VertexWords& words, con
 template <class Elements>
 void DrawWords(GLContext* context, GLenum mode, const VertexWords& words, const Elements& elements) {
     if (context->geometry.batch.form >= BatchForm::Direct) {
-        FillDirectBatch(context, mode, words, elements);
+        FillDirectBatch(context, words, elements);
     } else {
         WritePackets(context, mode, words, elements);
     }

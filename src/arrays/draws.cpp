@@ -72,15 +72,18 @@ template <class Elements> static bool DrawDirectly(GLContext* context, GLenum mo
     if (!words.writeRange) {
         return false;
     }
-    const ElementRange shared = context->hw.directAllowed ? FindSharedRange(context->arrays, elements) : ElementRange{};
     const bool whole = mode == GL_POINTS || mode == GL_LINES || mode == GL_TRIANGLES;
-    if (!context->hw.directAllowed || (whole && !shared.count)) {
+    if (!context->hw.directAllowed) {
         WritePackets(context, mode, words, elements);
-        return true;
+    } else if (!DrawLockedElements(context, mode, words, elements)) {
+        if (whole) {
+            WritePackets(context, mode, words, elements);
+        } else {
+            DispatchBegin(mode);
+            FillDirectBatch(context, words, elements);
+            DispatchEnd();
+        }
     }
-    DispatchBegin(mode);
-    FillDirectBatch(context, mode, words, elements, shared);
-    DispatchEnd();
     return true;
 }
 

@@ -30,8 +30,21 @@ inline ElementSpan SpanOf(const ElementRange& elements) {
     return {elements.first, elements.first + uint32_t(elements.count) - 1};
 }
 template <class Index> ElementSpan SpanOf(const ElementList<Index>& elements) {
-    ElementSpan span = {UINT32_MAX, 0};
-    for (GLsizei i = 0; i < elements.count; ++i) {
+    constexpr int side = 16 / sizeof(Index);  // compared at once
+    Index low[side], high[side];
+    std::fill_n(low, side, Index(~Index(0)));
+    std::fill_n(high, side, Index(0));
+    int i = 0;
+    for (; i + side <= elements.count; i += side) {
+        Index some[side];
+        memcpy(some, static_cast<const uint8_t*>(elements.indices) + size_t(i) * sizeof(Index), sizeof some);
+        for (int j = 0; j < side; ++j) {
+            low[j] = std::min(low[j], some[j]);
+            high[j] = std::max(high[j], some[j]);
+        }
+    }
+    ElementSpan span = {*std::min_element(low, low + side), *std::max_element(high, high + side)};
+    for (; i < elements.count; ++i) {
         span.first = std::min(span.first, elements[i]);
         span.last = std::max(span.last, elements[i]);
     }

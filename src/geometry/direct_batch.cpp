@@ -52,14 +52,13 @@ static void CommitVertices(GLContext* context) {
 
 // ---- Indices -------------------------------------------------------------------------------------------------------
 
-class IndexWriter {
+struct InOrder {
+    uint32_t operator[](int vertex) const { return uint32_t(vertex); }
+};
+
+class BatchIndices : public IndexWriter<InOrder> {
 public:
-    explicit IndexWriter(GLContext* context)
-        : context(context), base(context->geometry.batch.first), next(NextIndex(context)) {}
-    ~IndexWriter() { EndIndices(context, next); }
-    void Point(int a) { Add(a); }
-    void Line(int a, int b) { Add(a, b); }
-    void Triangle(int a, int b, int c) { Add(a, b, c); }
+    explicit BatchIndices(GLContext* context) : IndexWriter(context, context->geometry.batch.first, {}) {}
     void TrianglePair(int i) {
         AddPair(i - 2, i - 1);
         AddPair(i, i);
@@ -73,19 +72,12 @@ private:
         memcpy(next, &pair, sizeof pair);
         next += 2;
     }
-    template <class... Vertices> void Add(Vertices... vertices) {
-        ((*next++ = uint16_t(base + uint32_t(vertices))), ...);
-    }
-
-    GLContext* context;
-    uint32_t base;
-    uint16_t* next;
 };
 
 static void DrawComplete(GLContext* context) {
     ImmediateBatch& batch = context->geometry.batch;
     CommitVertices(context);
-    batch.drawn = ForEachPrimitive(context->geometry.mode, batch.drawn, batch.count, IndexWriter(context));
+    batch.drawn = ForEachPrimitive(context->geometry.mode, batch.drawn, batch.count, BatchIndices(context));
 }
 
 // ---- The batch -----------------------------------------------------------------------------------------------------
@@ -219,20 +211,6 @@ void ContinueDirectBatch(GLContext* context) {
     }
 }
 
-bool HasRoomInBatch(const GLContext* context, int vertices) {
-    const AgpCommandBuffer& agp = context->device.agp;
-    const ImmediateBatch& batch = context->geometry.batch;
-    const int64_t words = int64_t(vertices) * WordsOfVertex(context);
-    return words <= agp.end - agp.cursor && batch.first + uint32_t(batch.count) + uint32_t(vertices) <= 0xFFFF;
-}
-
-void DrawBatchTriangles(GLContext* context, const uint16_t* vertices, int count) {
-    IndexWriter indices(context);
-    for (int i = 0; i + 2 < count; i += 3) {
-        indices.Triangle(vertices[i], vertices[i + 1], vertices[i + 2]);
-    }
-}
-
 void EndDirectBatch(GLContext* context) {
     ImmediateBatch& batch = context->geometry.batch;
     if (GiveUpLostBatch(context)) {
@@ -240,7 +218,37 @@ void EndDirectBatch(GLContext* context) {
     }
     DrawComplete(context);
     if (context->geometry.mode == GL_LINE_LOOP && batch.count > 1) {
-        IndexWriter(context).Line(batch.count - 1, 0);
+        BatchIndices(context).Line(batch.count - 1, 0);
     }
     context->device.writeCursor = &context->device.agp.cursor;
+}
+
+// ---- Vertices that primitives share --------------------------------------------------------------------------------
+
+uint32_t* OpenSharedVertices(GLContext* context, int count) {
+    const AgpCommandBuffer& agp = context->device.agp;
+    const ImmediateBatch& batch = context->geometry.batch;
+    const auto fits = [&] {
+        return int64_t(count) * WordsOfVertex(context) <= agp.end - agp.cursor &&
+               batch.first + uint32_t(count) <= 0xFFFF;
+    };
+    OpenPrimitive(context);
+    for (const ContextProc makeRoom : {ClosePrimitive, FlushCommandBuffer}) {
+        if (!fits()) {
+            makeRoom(context);
+            OpenPrimitive(context);
+        }
+    }
+    if (fits()) {
+        return batch.cursor;
+    }
+    context->device.writeCursor = &context->device.agp.cursor;
+    return nullptr;
+}
+
+uint32_t EndSharedVertices(GLContext* context, uint32_t* end) {
+    context->geometry.batch.cursor = end;
+    CommitVertices(context);
+    context->device.writeCursor = &context->device.agp.cursor;
+    return context->geometry.batch.first;
 }

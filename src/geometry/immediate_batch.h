@@ -1,7 +1,8 @@
 // Vertices that glVertex writes into the chip's vertex data, drawn by 16-bit indices.
 #pragma once
 
-#include "context/context.h"
+#include "device/device.h"
+#include "geometry/primitives.h"
 
 // The window's buffers were made anew since glBegin. The state names the old ones until the next primitive: what is
 // left of this one isn't drawn.
@@ -26,7 +27,39 @@ void MarkDirectBatchStale(GLContext* context);
 void TakeBackVertices(GLContext* context);
 void EndDirectBatch(GLContext* context);
 
-// Whether a batch that was just opened or continued takes so many more vertices at once.
-bool HasRoomInBatch(const GLContext* context, int vertices);
-// Draws triangles by the numbers of vertices, counted from the batch's first.
-void DrawBatchTriangles(GLContext* context, const uint16_t* vertices, int count);
+// ---- Vertices that primitives share --------------------------------------------------------------------------------
+
+// Opens a primitive with room for so many vertices, which the caller writes at the answer; null when that is too many.
+uint32_t* OpenSharedVertices(GLContext* context, int count);
+// Takes them up; answers the index of the first.
+uint32_t EndSharedVertices(GLContext* context, uint32_t* end);
+
+// Writes the indices of primitives into the open one. Their vertices have the numbers of a list, counted from a base.
+template <class Numbers> class IndexWriter {
+public:
+    IndexWriter(GLContext* context, uint32_t base, const Numbers& numbers)
+        : context(context), base(base), numbers(numbers), next(NextIndex(context)) {}
+    ~IndexWriter() { EndIndices(context, next); }
+    IndexWriter(const IndexWriter&) = delete;
+
+    void Point(int a) { Add(Index(a)); }
+    void Line(int a, int b) { Add(Index(a), Index(b)); }
+    void Triangle(int a, int b, int c) { Add(Index(a), Index(b), Index(c)); }
+    void TrianglePair(int i) {
+        const uint16_t first = Index(i - 2), second = Index(i - 1), third = Index(i), fourth = Index(i + 1);
+        Add(first, second, third, third, second, fourth);
+    }
+    void Quad(int a, int b, int c, int d) {
+        ForEachHalf(Index(a), Index(b), Index(c), Index(d),
+                    [this](uint16_t i, uint16_t j, uint16_t k, HiddenSides) { Add(i, j, k); });
+    }
+
+protected:
+    uint16_t Index(int vertex) const { return uint16_t(base + numbers[vertex]); }
+    template <class... Indices> void Add(Indices... indices) { ((*next++ = indices), ...); }
+
+    GLContext* const context;
+    const uint32_t base;
+    const Numbers numbers;
+    uint16_t* next;
+};

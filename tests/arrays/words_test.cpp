@@ -47,6 +47,36 @@ TEST(ArrayWords, LockedElementsAreWrittenOnceAndDrawnByIndex) {
     EXPECT_EQ(DrawnPicture().Count(0xFFFFFF), 256 * 256);
 }
 
+TEST(ArrayWords, EveryModeSharesLockedElements) {
+    UseChip(Buffer);
+    const TestWindow window;
+    const float places[6][3] = {};
+    glVertexPointer(3, GL_FLOAT, 0, places);
+    glEnableClientState(GL_VERTEX_ARRAY);
+    ExtensionProc<void(APIENTRY*)(GLint, GLsizei)>("glLockArraysEXT")(1, 5);
+    const struct {
+        GLenum mode;
+        std::vector<GLubyte> elements;
+        std::vector<GLushort> indices;
+    } rows[] = {
+        {GL_LINES, {2, 3, 3, 4, 4}, {0, 1, 1, 2}},
+        {GL_LINE_STRIP, {2, 3, 4, 2}, {0, 1, 1, 2, 2, 0}},
+        {GL_TRIANGLE_STRIP, {2, 3, 5, 4, 2, 3}, {0, 1, 3, 3, 1, 2, 3, 2, 0, 0, 2, 1}},
+        {GL_TRIANGLE_FAN, {2, 3, 4, 5, 3, 2}, {0, 1, 2, 0, 2, 3, 0, 3, 1, 0, 1, 0}},
+        {GL_QUADS, {2, 3, 4, 5, 5, 4, 3, 2, 2}, {0, 1, 3, 1, 2, 3, 3, 2, 0, 2, 1, 0}},
+        {GL_QUAD_STRIP, {2, 3, 5, 4, 2, 3, 2}, {3, 0, 2, 0, 1, 2, 0, 3, 1, 3, 2, 1}},
+        {GL_POLYGON, {2, 3, 4, 5, 3, 2}, {1, 2, 0, 2, 3, 0, 3, 1, 0, 1, 0, 0}},
+    };
+    for (const auto& row : rows) {
+        StartStream();
+        glDrawElements(row.mode, GLsizei(row.elements.size()), GL_UNSIGNED_BYTE, row.elements.data());
+        glFlush();
+        Words expected(row.indices.size() / 2);
+        memcpy(expected.data(), row.indices.data(), row.indices.size() * 2);
+        EXPECT_EQ(FindPacket(uint32_t(expected.size())), expected) << row.mode;
+    }
+}
+
 TEST(ArrayWords, WholeTrianglesNeedNoIndices) {
     UseChip(Buffer);
     const TestWindow window;
@@ -79,8 +109,11 @@ TEST(ArrayWords, LargeLockedMeshesGoInParts) {
             glVertexPointer(3, GL_FLOAT, 0, places.data());
             glEnableClientState(GL_VERTEX_ARRAY);
             ExtensionProc<void(APIENTRY*)(GLint, GLsizei)>("glLockArraysEXT")(0, locked);
-            glDrawElements(GL_TRIANGLES, GLsizei(indices.size()), GL_UNSIGNED_INT, indices.data());
-            EXPECT_EQ(DrawnPicture().Count(0xFFFFFF), 256 * 256) << locked;
+            for (GLenum mode : {GL_TRIANGLES, GL_TRIANGLE_STRIP}) {
+                glClear(GL_COLOR_BUFFER_BIT);
+                glDrawElements(mode, GLsizei(indices.size()), GL_UNSIGNED_INT, indices.data());
+                EXPECT_EQ(DrawnPicture().Count(0xFFFFFF), 256 * 256) << locked;
+            }
         }
         Sim::UnloadDriver();
     }
