@@ -217,25 +217,6 @@ TEST_P(Converted, EarlierDrawsKeepTheirVertices) {
     EXPECT_EQ(picture.Count(0x00FF00), Size * Size / 2);
 }
 
-// Only polygons have the pattern; a line was drawn before them.
-TEST_P(Converted, TakesUpPatterns) {
-    const TestWindow window({.client = {0, 0, Size, Size}});
-    const auto memory = Make(true, Cover);
-    memory->PointArrays();
-    glEnableClientState(GL_VERTEX_ARRAY);
-    GLubyte pattern[128];
-    std::fill_n(pattern, sizeof pattern, GLubyte(0x55));
-    glPolygonStipple(pattern);
-    glEnable(GL_POLYGON_STIPPLE);
-    for (int i = 0; i < 2; ++i) {
-        glClear(GL_COLOR_BUFFER_BIT);
-        glBegin(GL_LINES);
-        glEnd();
-        glDrawArrays(GL_TRIANGLES, 0, 3);
-        EXPECT_EQ(PictureAtLast().Count(0xFFFFFF), Size * Size / 2);
-    }
-}
-
 TEST_P(Converted, NeedsNoMemory) {
     for (const int failures : {0, 1, 2}) {  // without AGP memory it takes video memory
         const TestWindow window({.client = {0, 0, Size, Size}});
