@@ -8,6 +8,7 @@
 #include "geometry/exponent_tables.h"
 #include "geometry/geometry.h"
 #include "glcore/glcore.h"
+#include "texture/texture.h"
 
 template <int N> static void Take(Lanes (&to)[N], const float* from, float scale = 1) {
     for (int i = 0; i < N; ++i) {
@@ -129,7 +130,7 @@ void TakeUpTexCoords(GLContext* context, TnlConstantPool& pool) {
     pool.objectOn = pool.reflectionOn = false;
     for (int i = 0; i < MaxTextureUnits; ++i) {
         TnlTextureUnit& unit = pool.units[i];
-        const bool inUse = i < context->textures.activeCount;
+        const bool inUse = HasTexture(context, i);
         const Matrix& matrix = context->matrices.texture[i].top->matrix;
         Take(unit.matrix, matrix);
         unit.matrixOn = matrix.type != MATRIX_IDENTITY;

@@ -8,6 +8,7 @@
 #include "glcore/glcore.h"
 #include "hwemit/hwemit.h"
 #include "icd/entries.h"
+#include "texture/texture.h"
 
 // ---- Batches of records --------------------------------------------------------------------------------------------
 
@@ -132,7 +133,7 @@ static void TakeOverLighting(GLContext* context) {
 // Vertices that already went into the chip's data have no room for a q: it counts from the next primitive on.
 void ProjectTexture(GLContext* context, int unit) {
     const uint32_t kind = context->textures.kinds >> 4 * unit & 15;
-    if (!kind || kind & (KindProjective | KindCube)) {
+    if (!HasTexture(context, unit) || kind & (KindProjective | KindCube)) {
         return;
     }
     MarkDirty(context, DIRTY_GENERIC);

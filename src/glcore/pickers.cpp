@@ -1,5 +1,6 @@
 // The pickers of vertex and primitive procedures: each reads the validated state and stores what drawing will call.
 #include <algorithm>
+#include <bit>
 #include <utility>
 
 #include "codegen/codegen.h"
@@ -56,7 +57,9 @@ void PickTexGenProcs(GLContext* context) {
     bool anyWork = comparesDepth;
     for (int unit = 0; unit < context->textures.activeCount; ++unit) {
         procs.texGen[unit] = FindTexGenProc(context, unit);
-        if (procs.texGen[unit] == TexCoordCopy && context->matrices.texture[unit].top->matrix.type == MATRIX_IDENTITY) {
+        const bool asGiven =
+            procs.texGen[unit] == TexCoordCopy && context->matrices.texture[unit].top->matrix.type == MATRIX_IDENTITY;
+        if (asGiven || !HasTexture(context, unit)) {
             procs.texGen[unit] = Nop;
         } else {
             anyWork = true;
@@ -128,32 +131,49 @@ static int EnabledTarget(uint32_t unitEnables) {
     return FloorLog2(unitEnables & 0xF);
 }
 
+// Units without a texture take that of the next one.
+static void FillGaps(TextureObjects& textures) {
+    for (int unit = textures.activeCount - 2; unit >= 0; --unit) {
+        if (!textures.current[unit]) {
+            textures.current[unit] = textures.current[unit + 1];
+            textures.kinds |= textures.kinds >> 4 & 15u << (unit * 4);
+        }
+    }
+}
+
 void PickUnitTextures(GLContext* context) {
     static constexpr TexUnitKind KindOfTarget[TextureTargetCount] = {KindPlane, KindPlane, KindVolume, KindCube};
     TextureObjects& textures = context->textures;
     if (textures.anyOutgoing) {
         ReleaseOutgoingTextures(context);
     }
-    textures.activeCount = 0;
-    textures.kinds = 0;
+    uint32_t textured = 0, kinds = 0;
     std::fill_n(textures.current, MaxTextureUnits, nullptr);
     for (int unit = 0; unit < context->textureUnits; ++unit) {
         const uint32_t enables = context->state.enable.texUnits[unit];
         if (!(enables & 0xF)) {
-            break;
+            continue;
         }
         const int target = EnabledTarget(enables);
         TextureObject* object = textures.bindings[unit][target];
         if (!object || !IsTextureComplete(object)) {
-            break;
+            continue;
         }
+        textured |= 1u << unit;
         textures.current[unit] = object;
         const GLenum format = TextureBaseFormat(object);
         if (std::exchange(textures.baseFormats[unit], format) != format) {
             context->validation.dirtyGroups |= DIRTY_STAGES;
         }
-        textures.kinds |= KindOfTarget[target] << (unit * 4);
-        textures.activeCount = unit + 1;
+        kinds |= KindOfTarget[target] << (unit * 4);
+    }
+    textures.kinds = kinds;
+    textures.activeCount = std::bit_width(textured);
+    if (textured & (textured + 1)) {
+        FillGaps(textures);
+    }
+    if (std::exchange(textures.texturedUnits, textured) != textured) {
+        context->validation.dirtyGroups |= DIRTY_STAGES;
     }
 }
 
@@ -172,6 +192,10 @@ void PickTextureProcs(GLContext* context) {
         raster.unitEnv[unit] =
             FindTextureEnvProc(context->state.texture.units[unit].env.mode, object->effectiveBaseFormat);
         raster.unitSample[unit] = SampleTexture;
+        if (!HasTexture(context, unit)) {
+            raster.unitEnv[unit] = Nop;
+            raster.unitSample[unit] = Nop;
+        }
         raster.unitLodScale[unit] = std::exp2(2 * TextureLevelBias(context, unit));
     }
 }

@@ -4,6 +4,7 @@
 #include "geometry/geometry.h"
 #include "glcore/glcore.h"
 #include "swrast/swrast.h"
+#include "texture/texture.h"
 
 // ---- The enables in one word ---------------------------------------------------------------------------------------
 
@@ -124,8 +125,9 @@ void DeriveRasterModes(GLContext* context) {
 uint32_t CoordinateNeeds(const GLContext* context) {
     uint32_t needs = 0;
     for (int unit = 0; unit < context->textures.activeCount; ++unit) {
+        const uint32_t enables = HasTexture(context, unit) ? context->state.enable.texUnits[unit] : 0;
         for (int coord = 0; coord < 4; ++coord) {
-            if (context->state.enable.texUnits[unit] & EnableTexGenS << coord) {
+            if (enables & EnableTexGenS << coord) {
                 needs |= TexGenNeeds(context->state.texture.units[unit].texGen[coord].mode);
             }
         }

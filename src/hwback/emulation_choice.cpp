@@ -45,7 +45,7 @@ static bool FindShadowUnit(GLContext* context) {
     const TextureObjects& textures = context->textures;
     int found = 0;
     for (int unit = 0; unit < textures.activeCount; ++unit) {
-        if (ComparesDepth(textures.current[unit])) {
+        if (ComparesDepth(textures.current[unit]) && HasTexture(context, unit)) {
             context->hw.shadowUnit = unit;
             ++found;
         }

@@ -68,8 +68,9 @@ static TextureStage StageOf(const GLContext* context, int unit) {
         stage = {CombinerPart(env.combineRgb, env.sourceRgb, env.operandRgb, env.rgbScale),
                  CombinerPart(env.combineAlpha, env.sourceAlpha, env.operandAlpha, env.alphaScale)};
         // One that names a unit without a texture does nothing.
-        const int behind = SourceFirstUnit + context->textures.activeCount;
-        if (AnySource(stage, [behind](int source) { return source >= behind; })) {
+        if (AnySource(stage, [context](int source) {
+                return source >= SourceFirstUnit && !HasTexture(context, source - SourceFirstUnit);
+            })) {
             stage = {};
         }
     }
@@ -123,17 +124,20 @@ uint32_t StageRegister(int stage, int word) {
 
 int BuildTextureStages(GLContext* context) {
     HwState& hw = context->hw;
-    const int units = context->textures.activeCount;
     TextureStage stages[MaxTextureUnits];
-    for (int unit = 0; unit < units; ++unit) {
-        stages[unit] = StageOf(context, unit);
-        if (NamesConstant(stages[unit])) {
+    int used = 0;
+    for (int unit = 0; unit < context->textures.activeCount; ++unit) {
+        if (!HasTexture(context, unit)) {
+            continue;
+        }
+        stages[used] = StageOf(context, unit);
+        if (NamesConstant(stages[used++])) {
             TakeConstant(context, unit);
         }
     }
     StageWords encoded[MaxStages];
     const bool newer = ChipFamily == 2048;
-    const int count = (newer ? EncodeStages2048 : EncodeStages1024)(context, stages, units, encoded);
+    const int count = (newer ? EncodeStages2048 : EncodeStages1024)(context, stages, used, encoded);
     for (int stage = 0; stage < count; ++stage) {
         for (int word = 0; word < (newer ? 4 : 2); ++word) {
             uint32_t& wanted = hw.wanted[StageRegister(stage, word)];

@@ -28,6 +28,6 @@ struct StageWords {
     uint32_t words[4];
 };
 constexpr int MaxStages = 8;
-// Encode the stages of the units in use; they answer how many the chip needs for them.
+// Encode the stages of the units with textures; they answer how many the chip needs for them.
 int EncodeStages1024(const GLContext* context, const TextureStage* stages, int count, StageWords* out);
 int EncodeStages2048(const GLContext* context, const TextureStage* stages, int count, StageWords* out);

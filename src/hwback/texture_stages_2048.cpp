@@ -131,15 +131,15 @@ StageWords* EncodeComparison(GLenum function, int unit, int ramp, GLenum format,
 
 }  // namespace
 
-int EncodeStages2048(const GLContext* context, const TextureStage* stages, int units, StageWords* out) {
+int EncodeStages2048(const GLContext* context, const TextureStage* stages, int count, StageWords* out) {
     constexpr uint32_t writes = 0x101;
     StageWords* next = out;
     if (context->hw.emulation == Emulation::DepthComparison) {
         const int unit = context->hw.shadowUnit;
         const TextureParams& params = context->textures.current[unit]->params;
-        next = EncodeComparison(params.compareFunc, unit, units, params.depthTextureMode, next);
+        next = EncodeComparison(params.compareFunc, unit, context->textures.activeCount, params.depthTextureMode, next);
     }
-    for (int i = 0; i < units; ++i) {
+    for (int i = 0; i < count; ++i) {
         const TextureStage& stage = stages[i];
         const PartWords color = EncodePart(stage.color, stage.unit);
         // A dot product may go to alpha too.

@@ -3,6 +3,7 @@
 #include "glcore/glcore.h"
 #include "hwback/hwback.h"
 #include "hwback/validators.h"
+#include "texture/texture.h"
 
 static bool HasFourCoordinates(const GLContext* context, int unit) {
     const VertexArrayRecord& array = context->arrays.client.texCoord[unit];
@@ -36,6 +37,9 @@ void ChooseTextureUnits(GLContext* context) {
     const int units = context->textures.activeCount;
     const bool allProjective = context->appPatchFlags & PatchAllProjective && (ChipFamily == 1024 || units == 1);
     for (int unit = 0; unit < units; ++unit) {
+        if (!HasTexture(context, unit)) {
+            continue;
+        }
         const bool projective = ExamineUnit(context, unit) || allProjective;
         if (projective && !(kinds >> 4 * unit & KindCube)) {  // which takes a direction
             kinds = (kinds & ~(KindPlane << 4 * unit)) | KindProjective << 4 * unit;

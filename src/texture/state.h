@@ -128,13 +128,16 @@ struct TextureObjects {
     TextureObject* defaults[TextureTargetCount];
     TextureObject* proxies[TextureTargetCount];
     TextureObject* bindings[MaxTextureUnits][TextureTargetCount];
-    TextureObject* current[MaxTextureUnits];  // the object in use, chosen by validation; null: the unit doesn't texture
+    TextureObject* current[MaxTextureUnits];   // the object in use, chosen by validation; null: the unit isn't
     TextureObject* outgoing[MaxTextureUnits];  // in use, but bound no more since a call inside the open primitive
     bool anyOutgoing;
     NameTable* names;
     ColorTableRecord imagingTables[2 * ImagingTableCount];  // the second half are the proxies
 
-    int32_t activeCount;                  // units in use, from unit 0 on
+    // Units in use, from unit 0 on. The chip knows no gaps: a unit without a texture has the next one's, and leaves
+    // colours alone.
+    int32_t activeCount;
+    uint32_t texturedUnits;               // one bit for each that has a texture of its own
     GLenum baseFormats[MaxTextureUnits];  // of the objects in use
     uint32_t kinds;                       // TexUnitKind of the units in use, four bits for each
 };

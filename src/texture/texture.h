@@ -36,6 +36,10 @@ inline bool ComparesDepth(const TextureObject* object) {
 inline bool IsMipmapFilter(GLenum filter) {
     return filter != GL_NEAREST && filter != GL_LINEAR;
 }
+// Whether a unit has a texture of its own.
+inline bool HasTexture(const GLContext* context, int unit) {
+    return context->textures.texturedUnits >> unit & 1;
+}
 // How many levels smaller a unit in use takes its texture than its size on the screen says.
 float TextureLevelBias(const GLContext* context, int unit);
 

@@ -168,6 +168,11 @@ TEST_P(ComparedShadows, FallOnOtherTextures) {
         glTexParameteri(GL_TEXTURE_2D, GL_TEXTURE_COMPARE_MODE, mode);
         EXPECT_LE(CountOthers(), Edges) << mode;
     }
+    activate(GL_TEXTURE0);
+    glDisable(GL_TEXTURE_2D);
+    EXPECT_LE(CountOthers(), Edges);  // on nothing else
+    glEnable(GL_TEXTURE_2D);
+    activate(GL_TEXTURE1);
     glBindTexture(GL_TEXTURE_2D, 1);
     EXPECT_LE(CountOthers(), Edges);  // without one
 }

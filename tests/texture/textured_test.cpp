@@ -47,6 +47,7 @@ protected:
     TestWindow window{{.client = {0, 0, 64, 64}}};
 };
 FOR_EACH_CHIP(Textured);
+FOR_OTHER_CHIPS(Textured);
 
 TEST_P(Textured, ShowsItsTexelsAndWrapsThem) {
     SetImage({Red, Green, Blue, White}, 2);
@@ -187,6 +188,36 @@ TEST_P(Textured, UnitsMultiplyTheirTexels) {
     for (GLenum buffer : {GL_BACK, GL_FRONT_AND_BACK}) {  // by the chip, by the processor
         glDrawBuffer(buffer);
         EXPECT_EQ(Draw().At(32, 32) & 0xFF, 64u);
+    }
+}
+
+// One that is off, or whose texture has no image yet, passes on the colour that it gets.
+TEST_P(Textured, UnitsNeedNoneBeforeThem) {
+    const auto activate = ExtensionProc<PFNGLACTIVETEXTUREARBPROC>("glActiveTextureARB");
+    constexpr uint32_t texels[] = {0x00FFFF, 0xFF00FF, 0xFFFF00, 0x808080};
+    constexpr GLuint withoutImage = 9;
+    int units = 0;
+    glGetIntegerv(GL_MAX_TEXTURE_UNITS_ARB, &units);
+    for (int unit = 0; unit < units; ++unit) {
+        glBindTexture(GL_TEXTURE_2D, GLuint(unit) + 1);
+        glTexParameteri(GL_TEXTURE_2D, GL_TEXTURE_MIN_FILTER, GL_NEAREST);
+        SetImage({texels[unit]}, 1);
+    }
+    for (int used = 0; used < 1 << units; ++used) {
+        for (const bool othersOn : {false, true}) {
+            uint32_t expected = White;
+            for (int unit = 0; unit < units; ++unit) {
+                const bool on = used >> unit & 1;
+                activate(GL_TEXTURE0 + GLenum(unit));
+                glBindTexture(GL_TEXTURE_2D, on ? GLuint(unit) + 1 : withoutImage);
+                (on || othersOn ? glEnable : glDisable)(GL_TEXTURE_2D);
+                expected &= on ? texels[unit] : White;
+            }
+            for (const GLenum buffer : {GL_BACK, GL_FRONT_AND_BACK}) {  // by the chip, by the processor
+                glDrawBuffer(buffer);
+                EXPECT_LE(Distance(Draw().At(32, 32), expected), 1) << used << " " << othersOn;
+            }
+        }
     }
 }
 

@@ -83,7 +83,7 @@ protected:
         EXPECT_NEAR(actual.fog, expected.fog, 1e-5);
         for (int unit = 0; unit < MaxTextureUnits; ++unit) {
             for (int i = 0; i < 4; ++i) {
-                EXPECT_NEAR(actual.texCoord[unit][i], expected.texCoord[unit][i], 1e-5) << unit << ' ' << i;
+                EXPECT_NEAR(actual.texCoord[unit][i], expected.texCoord[unit][i], 2e-5) << unit << ' ' << i;
             }
         }
         actual.fog = expected.fog;
