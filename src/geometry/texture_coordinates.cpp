@@ -100,13 +100,14 @@ void TexCoordAllUnits(GLContext* context, Vertex* vertex) {
     }
 }
 
-// And those of an image of all depths, 256 to a row: s turns once for each row, and t goes through the rows. A depth
-// lies a little behind the start of its texel, so that rounding doesn't lead to the one before; 1 lies in the last one.
+// And those of an image of all depths, 256 to a row: s turns once for each row, and t goes through the rows, which are
+// the middle half of the image. A depth lies a little behind the start of its texel, so that rounding doesn't lead to
+// the one before; 1 lies in the last one.
 void TexCoordAllUnitsCompared(GLContext* context, Vertex* vertex) {
     TexCoordAllUnits(context, vertex);
     const float* shadow = vertex->texCoord[context->hw.shadowUnit];
     float* coords = vertex->texCoord[context->textures.activeCount];
     coords[0] = (shadow[2] * 65535.9f + shadow[3] * 0.08f) / 256;
-    coords[1] = coords[0] / 256;
+    coords[1] = coords[0] / 512 + shadow[3] / 4;
     coords[3] = shadow[3];
 }

@@ -44,14 +44,14 @@ static void WritePolygonPattern(const GLContext* context, uint8_t* texels) {
     }
 }
 
-// All numbers of 16 bits, as the depths of a texture lie there: the row is the high byte, in the colours, and the
-// column the low one, in alpha.
+// All numbers of 16 bits, as the depths of a texture lie there: the high byte in the colours, which is the same in a
+// row, and the low one in alpha. Before and behind them lie rows of the least and the greatest, for what is nearer or
+// farther than depths can be.
 static void WriteRamp(const GLContext*, uint8_t* texels) {
     auto* out = reinterpret_cast<uint32_t*>(texels);
-    for (uint32_t y = 0; y < 256; ++y) {
-        for (uint32_t x = 0; x < 256; ++x) {
-            *out++ = x << 24 | y * 0x010101;
-        }
+    for (int number = -0x8000; number < 0x18000; ++number) {
+        const auto depth = uint32_t(std::clamp(number, 0, 0xFFFF));
+        *out++ = depth << 24 | (depth >> 8) * 0x010101;
     }
 }
 
@@ -64,7 +64,7 @@ static constexpr struct {
     {{.layout = TEXEL_ARGB8888, .pitch = 64, .width = 16, .height = 16}, WriteDisc},
     {{.layout = TEXEL_ARGB1555, .pitch = 32, .width = 16, .height = 1}, WriteLinePattern},
     {{.layout = TEXEL_ARGB1555, .pitch = 64, .width = 32, .height = 32}, WritePolygonPattern},
-    {{.layout = TEXEL_ARGB8888, .pitch = 1024, .width = 256, .height = 256}, WriteRamp, &EmulationTextures::ramp},
+    {{.layout = TEXEL_ARGB8888, .pitch = 1024, .width = 256, .height = 512}, WriteRamp, &EmulationTextures::ramp},
 };
 
 void ForgetEmulationImage(GLContext* context, Emulation emulation) {

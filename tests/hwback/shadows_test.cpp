@@ -243,7 +243,7 @@ TEST_P(ComparedShadows, HaveTheirWords) {
                 << stage << " " << word;
         }
     }
-    EXPECT_EQ(Sim::Register(0x8C08), 0x01100100u);  // the second unit has all depths
+    EXPECT_EQ(Sim::Register(0x8C08), 0x01100200u);  // the second unit has all depths
 }
 
 }  // namespace

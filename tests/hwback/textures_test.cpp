@@ -331,7 +331,7 @@ TEST_P(HwTextures, LeaveTheRestToTheProcessor) {
 }
 
 TEST_P(HwTextures, ShowDepthsAndCompareThem) {
-    const uint16_t depths[] = {0x4000, 0x8000, 0xC000, 0xFFFF};  // below, at and beyond an r of one half
+    const uint16_t depths[] = {0, 0x8000, 0xC000, 0xFFFF};
     glTexImage2D(GL_TEXTURE_2D, 0, GL_DEPTH_COMPONENT16, 4, 1, 0, GL_DEPTH_COMPONENT, GL_UNSIGNED_SHORT, depths);
     for (GLint mode : {GL_LUMINANCE, GL_INTENSITY, GL_ALPHA}) {
         glTexParameteri(GL_TEXTURE_2D, GL_DEPTH_TEXTURE_MODE, mode);
@@ -340,18 +340,21 @@ TEST_P(HwTextures, ShowDepthsAndCompareThem) {
     }
     glTexParameteri(GL_TEXTURE_2D, GL_DEPTH_TEXTURE_MODE, GL_LUMINANCE);
     glTexParameteri(GL_TEXTURE_2D, GL_TEXTURE_COMPARE_MODE, GL_COMPARE_R_TO_TEXTURE);
-    for (GLenum function = GL_NEVER; function <= GL_ALWAYS; ++function) {
-        glTexParameteri(GL_TEXTURE_2D, GL_TEXTURE_COMPARE_FUNC, GLint(function));
-        glColor3f(1, 1, 1);
-        glBegin(GL_QUADS);
-        for (const auto& corner : {std::pair{0, 0}, {1, 0}, {1, 1}, {0, 1}}) {
-            glTexCoord3f(float(corner.first), 0, 0.5f);
-            glVertex2i(corner.first * 2 - 1, corner.second * 2 - 1);
-        }
-        glEnd();
-        const Picture picture = DrawnPicture();
-        for (int i = 0; i < 4; ++i) {
-            EXPECT_EQ(picture.At(i * 4 + 2, 8) != 0, Passes(function, 0x8000, depths[i])) << function << " " << i;
+    for (const auto& [r, depth] : {std::pair{0.5f, 0x8000}, {1.37f, 0xFFFF}, {-0.3f, 0}}) {  // which is held to 0 and 1
+        for (GLenum function = GL_NEVER; function <= GL_ALWAYS; ++function) {
+            glTexParameteri(GL_TEXTURE_2D, GL_TEXTURE_COMPARE_FUNC, GLint(function));
+            glColor3f(1, 1, 1);
+            glBegin(GL_QUADS);
+            for (const auto& corner : {std::pair{0, 0}, {1, 0}, {1, 1}, {0, 1}}) {
+                glTexCoord3f(float(corner.first), 0, r);
+                glVertex2i(corner.first * 2 - 1, corner.second * 2 - 1);
+            }
+            glEnd();
+            const Picture picture = DrawnPicture();
+            for (int i = 0; i < 4; ++i) {
+                EXPECT_EQ(picture.At(i * 4 + 2, 8) != 0, Passes(function, depth, depths[i]))
+                    << function << " " << r << " " << i;
+            }
         }
     }
 }
