@@ -140,8 +140,8 @@ void EmitPositions(Assembler& code, TnlConstantPool& pool) {
     for (int axis = 0; axis < 3; ++axis) {
         const Xmm window = Xmm(axis);
         code.Movaps(window, Clip[axis]);
-        code.Mulps(window, At(pool.windowScale[axis]));
         code.Mulps(window, inverse);
+        code.Mulps(window, At(pool.windowScale[axis]));
         code.Addps(window, At(pool.windowCenter[axis]));
     }
     code.Movaps(At(pool.kept[0]), Xmm::X2);

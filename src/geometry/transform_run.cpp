@@ -77,7 +77,7 @@ uint32_t PlaceRun(GLContext* context, Vertex* vertices, int count) {
         const __m128 inverse = _mm_and_ps(_mm_set1_ps(1) / w, _mm_cmpge_ps(w, _mm_set1_ps(FLT_MIN)));
         const uint32_t outcodes = OutcodesOf(clip, w);
         _mm_storeu_ps(vertex->clip, clip);
-        _mm_storeu_ps(vertex->window, clip * scale * inverse + center);
+        _mm_storeu_ps(vertex->window, clip * inverse * scale + center);
         vertex->inverseW = _mm_cvtss_f32(inverse);
         vertex->flags |= VertexProjected | outcodes;
         all |= outcodes;

@@ -17,7 +17,7 @@ static uint32_t FindOutcodes(const float clip[4]) {
 void PlaceInWindow(const GLContext* context, Vertex* vertex, float inverseW) {
     for (int axis = 0; axis < 3; ++axis) {
         vertex->window[axis] =
-            vertex->clip[axis] * context->window.scale[axis] * inverseW + context->window.center[axis];
+            vertex->clip[axis] * inverseW * context->window.scale[axis] + context->window.center[axis];
     }
 }
 

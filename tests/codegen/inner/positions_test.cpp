@@ -69,7 +69,7 @@ protected:
         vertex->inverseW = InverseOf(clip[3]);
         for (int axis = 0; axis < 3; ++axis) {
             vertex->window[axis] =
-                clip[axis] * pool.windowScale[axis].v[0] * vertex->inverseW + pool.windowCenter[axis].v[0];
+                clip[axis] * vertex->inverseW * pool.windowScale[axis].v[0] + pool.windowCenter[axis].v[0];
         }
         std::copy_n(clip, 4, vertex->clip);
         vertex->flags |= VertexProjected | outcodes;
