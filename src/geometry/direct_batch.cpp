@@ -179,11 +179,13 @@ void TakeBackVertices(GLContext* context) {
     const size_t words = WordsOfVertex(context);
     const uint32_t* first = batch.cursor - size_t(batch.count) * words;
     const auto takeBack = [&](int index, Vertex* record) {
-        UnpackLitVertex(context, first + size_t(index) * words, record);
+        UnpackVertex(context, first + size_t(index) * words, record);
     };
     const Continuation next = ContinueAfter(context->geometry.mode, batch.count);
     batch.split = next.drawn > 0;
-    takeBack(0, &batch.loopStart);
+    if (batch.count > 0) {
+        takeBack(0, &batch.loopStart);
+    }
     for (int i = 0; i < next.kept; ++i) {
         takeBack(next.from[i], &batch.records[i]);
     }

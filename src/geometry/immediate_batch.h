@@ -23,7 +23,7 @@ void OpenDirectBatch(GLContext* context);
 void ContinueDirectBatch(GLContext* context);
 // The state is about to change: the next vertex goes into a new primitive.
 void MarkDirectBatchStale(GLContext* context);
-// The driver lights what is left of the primitive: its vertices become records again.
+// The rest of the primitive needs more than the data has room for: its vertices become records.
 void TakeBackVertices(GLContext* context);
 void EndDirectBatch(GLContext* context);
 

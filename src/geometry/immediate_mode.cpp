@@ -103,14 +103,23 @@ static void ScaleColors(GLContext* context) {
         float color[4];
         UnpackColor(vertex->packedColor, color);
         ScaleClampColor(context, vertex->frontColor, color);
+        UnpackColor(vertex->packedSecondary, color);
+        ScaleClampColor(context, vertex->frontSecondary, color);
     };
     std::for_each_n(batch.records, batch.count, [&](Vertex& vertex) { scale(&vertex); });
     scale(&batch.loopStart);
     ScaleCurrentColor(context);
 }
 
-// Something changed that decides how the rest of the primitive is drawn; its vertices are still here.
+// Something changed that decides how the rest of the primitive is drawn. Vertices in the chip's data have no room for
+// what others bring: they become records.
 static void ValidateInside(GLContext* context) {
+    if (context->geometry.batch.form >= BatchForm::Direct) {
+        TakeBackVertices(context);
+    }
+    if (context->geometry.batch.form != BatchForm::Records) {
+        return;
+    }
     const PrimClass primitives = ClassOfMode(context->geometry.mode);
     const bool chipTransformed = !DriverTransforms(context, primitives);
     context->geometry.procs.colorMaterial = context->geometry.batch.colorMaterial;
@@ -130,21 +139,13 @@ static void TakeOverLighting(GLContext* context) {
     LightRecords(context);
 }
 
-// Vertices that already went into the chip's data have no room for a q: it counts from the next primitive on.
 void ProjectTexture(GLContext* context, int unit) {
     const uint32_t kind = context->textures.kinds >> 4 * unit & 15;
     if (!HasTexture(context, unit) || kind & (KindProjective | KindCube)) {
         return;
     }
     MarkDirty(context, DIRTY_GENERIC);
-    ImmediateBatch& batch = context->geometry.batch;
-    if (batch.form >= BatchForm::Direct && batch.count == 0) {
-        EndDirectBatch(context);
-        batch.form = BatchForm::Records;
-    }
-    if (batch.form == BatchForm::Records) {
-        ValidateInside(context);
-    }
+    ValidateInside(context);
 }
 
 void HideEdges(GLContext* context) {

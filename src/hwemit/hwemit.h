@@ -24,8 +24,8 @@ constexpr uint32_t ThirdCoordinate(uint32_t kind) {
 // Writes the current attributes behind a position, as the emitters for vertices that the chip transforms do.
 using PackProc = uint32_t* (*)(const GLContext*, uint32_t* out);
 PackProc FindPackProc(HwVertexContent content, int sets);
-// Makes a record of a lit vertex that was written so.
-void UnpackLitVertex(const GLContext* context, const uint32_t* words, Vertex* vertex);
+// Makes a record of a vertex that was written so.
+void UnpackVertex(const GLContext* context, const uint32_t* words, Vertex* vertex);
 
 // For vertices that the chip transforms.
 HwEmitters FindObjectEmitters(const GLContext* context, PrimClass primClass);

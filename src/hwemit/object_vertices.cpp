@@ -79,15 +79,22 @@ PackProc FindPackProc(HwVertexContent content, int sets) {
     return rows[sets][content];
 }
 
-void UnpackLitVertex(const GLContext* context, const uint32_t* words, Vertex* vertex) {
+void UnpackVertex(const GLContext* context, const uint32_t* words, Vertex* vertex) {
+    const HwVertexContent content = HwContentOf(context);
     vertex->flags = VertexEdge;
     memcpy(vertex->object, words, 12);
     vertex->object[3] = 1;
-    memcpy(vertex->normal, words + 3, 12);
-    words += 6;
-    if (HwContentOf(context) == ContentNormalColor) {
+    words += 3;
+    if (content == ContentNormal || content == ContentNormalColor) {
+        memcpy(vertex->normal, words, 12);
+        words += 3;
+    }
+    if (content != ContentNormal) {
         vertex->packedColor = *words++;
         UnpackColor(vertex->packedColor, vertex->generic[GenericColor]);
+    }
+    if (content == ContentTwoColors) {
+        vertex->packedSecondary = *words++;
     }
     for (int set = 0; set < context->textures.activeCount; ++set, words += 2) {
         memcpy(vertex->texCoord[set], words, 8);

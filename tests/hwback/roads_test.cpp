@@ -208,6 +208,22 @@ const struct {
      }},
     {"compressed texture", [] { SetImage(GL_TEXTURE_2D, 32, 0, GL_COMPRESSED_RGBA), TexturedFloor(); }},
     {"projected texture", [] { SetImage(GL_TEXTURE_2D, 32), TexturedFloor(2); }},
+    {"trapezoids",  // in perspective: their q changes inside them
+     [] {
+         glMatrixMode(GL_PROJECTION), glLoadIdentity(), glMatrixMode(GL_MODELVIEW), glLoadIdentity();
+         SetImage(GL_TEXTURE_2D, 32);
+         const auto secondary = ExtensionProc<PFNGLSECONDARYCOLOR3FEXTPROC>("glSecondaryColor3fEXT");
+         const float corners[4][3] = {{-1, 0, 1}, {1, 0, 1}, {0.3f, 1, 0.3f}, {-0.3f, 1, 0.3f}};
+         for (int lower = 0; lower < 2; ++lower) {
+             glBegin(GL_QUADS);
+             for (const auto& [x, y, q] : corners) {
+                 glColor3f(0.5f, q, 0.3f), secondary(0, 0, 1 - q);
+                 glTexCoord4f(x, y * q, 0, q), glVertex2f(x, y - float(lower));
+             }
+             glEnd();
+             glEnable(GL_COLOR_SUM);
+         }
+     }},
     {"texture matrix",
      [] {
          SetImage(GL_TEXTURE_2D, 32);
