@@ -8,6 +8,7 @@
 #include "dlist/dlist.h"
 #include "geometry/geometry.h"
 #include "glcore/glcore.h"
+#include "hwback/hwback.h"
 #include "icd/entries.h"
 
 // ---- One element after the other -----------------------------------------------------------------------------------
@@ -96,6 +97,9 @@ struct Exec {
         }
         ValidateForMode(context, mode);
         const ArrayState& arrays = context->arrays;
+        if (arrays.placesHaveW && NotePrimitiveNeed(context, NeedPlaceW)) {
+            ValidatePending(context);
+        }
         if (!Exist(arrays, elements) ||
             (mode == GL_TRIANGLES && arrays.converted && DrawConvertedTriangles(context, elements)) ||
             DrawDirectly(context, mode, elements)) {

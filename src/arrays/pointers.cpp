@@ -48,13 +48,8 @@ void APIENTRY ExecVertexPointer(GLint size, GLenum type, GLsizei stride, const v
     if (!context) {
         return;
     }
-    VertexArrayRecord& array = context->arrays.client.vertex;
-    const int formerSize = array.size;
-    if (SetArray(context, array, VertexElements, {2, 4}, size, type, stride, pointer)) {
+    if (SetArray(context, context->arrays.client.vertex, VertexElements, {2, 4}, size, type, stride, pointer)) {
         LookForMarks(context, pointer);
-        if (formerSize == 4 || size == 4) {  // decides who transforms
-            MarkDirty(context, DIRTY_GENERIC);
-        }
     }
 }
 
@@ -326,6 +321,8 @@ void ValidateVertexArrays(GLContext* context) {
     // Attribute 0 is the vertex.
     arrays.drawsVertices =
         use(client.generic[0], client.genericMask & 1) || use(client.vertex, client.enabledMask & ArrayVertex);
+    arrays.placesHaveW = client.enabledMask & ArrayVertex && client.vertex.pointer && client.vertex.size == 4 &&
+                         !(context->appPatchFlags & PatchFourComponentVertices);
     arrays.converted = FindConvertedMemory(context);
 }
 

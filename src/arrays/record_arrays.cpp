@@ -14,7 +14,7 @@ enum class Use { Place, Normal, Color, TrackedColor, SecondaryColor, FogCoord, T
 template <Use Kind>
 static inline void Store(const GLContext* context, const float values[4], int unit, Vertex* record) {
     if constexpr (Kind == Use::Place) {
-        std::copy_n(values, 3, record->object);
+        std::copy_n(values, 4, record->object);
     } else if constexpr (Kind == Use::Normal) {
         std::copy_n(values, 3, record->normal);
     } else if constexpr (Kind == Use::FogCoord) {
@@ -80,8 +80,8 @@ RecordArrays FindRecordArrays(const GLContext* context) {
     const ClientArrayState& client = context->arrays.client;
     const uint32_t enabled = client.enabledMask, state = context->state.enable.bits;
     const bool lighting = LightingOn(context);
-    if (!TakesRecords(context) || !client.vertex.pointer || !(enabled & ArrayVertex) || client.vertex.size == 4 ||
-        client.genericMask || enabled & ArrayEdgeFlag) {
+    if (!TakesRecords(context) || !client.vertex.pointer || !(enabled & ArrayVertex) || client.genericMask ||
+        enabled & ArrayEdgeFlag) {
         return {};
     }
     RecordArrays arrays = {};

@@ -65,6 +65,8 @@ template <int N> void EmitRow(Assembler& code, Xmm sum, Xmm product, const Mem& 
         code.Addps(sum, product);
     }
 }
+// X3 = a row of a matrix times X0 to X3, which are used up.
+void EmitLastRow(Assembler& code, const Lanes (&row)[4]);
 
 // ---- Parts ---------------------------------------------------------------------------------------------------------
 

@@ -186,6 +186,30 @@ static void EmitReflections(Assembler& code, TnlConstantPool& pool, const TnlLig
 
 // ---- All lights ----------------------------------------------------------------------------------------------------
 
+// Lights measure how far away the place itself is. One without a w lies infinitely far away.
+static void EmitDivideEye(Assembler& code, TnlConstantPool& pool) {
+    static constexpr Lanes least = Splat(1e-12f);
+    code.IfBits(At(pool.needs), VertexEyePosition, [&] {
+        const Xmm w = Xmm::X0, other = Xmm::X1;
+        code.Movaps(w, At(pool.eye[3]));
+        code.Movaps(other, At(One));
+        code.Cmpps(Comparison::NotEqual, other, w);
+        code.Movmskps(Gpr::Eax, other);
+        code.Test(Gpr::Eax, 15);
+        code.SkipIf(Condition::Zero, [&] {
+            code.Movaps(other, At(Zero));
+            code.Cmpps(Comparison::Equal, other, w);
+            code.Andps(other, At(least));
+            code.Orps(w, other);
+            for (int i = 0; i < 3; ++i) {
+                code.Movaps(Vector[i], At(pool.eye[i]));
+                code.Divps(Vector[i], w);
+            }
+            EmitStoreVector(code, At(pool.eye));
+        });
+    });
+}
+
 static void EmitToViewer(Assembler& code, TnlConstantPool& pool) {
     code.IfBits(At(pool.localViewerOn), 1, [&] {
         for (int i = 0; i < 3; ++i) {
@@ -252,6 +276,7 @@ template <class Body> static void EmitForEachLight(Assembler& code, TnlConstantP
 void EmitLighting(Assembler& code, TnlConstantPool& pool) {
     code.IfBits(At(pool.needs), VertexFrontColor | VertexBackColor, [&] {
         ForNeededSides(code, pool, [&](int side) { EmitStartColors(code, pool, side); });
+        EmitDivideEye(code, pool);
         EmitToViewer(code, pool);
         EmitForEachLight(code, pool, [&](const TnlLight& light) {
             code.IfBits(Of(light.followsVertexOn), 1, [&] {

@@ -85,8 +85,7 @@ struct TnlConstantPool {
 
     // ---- The group at work ----
     Lanes outcodes, kept[2];  // the first is 0 between groups
-    Lanes object[4];          // the last is always 1
-    Lanes eye[4], normal[3];
+    Lanes object[4], eye[4], normal[3];
     Lanes reflection[3], sphere[2];             // of the way from the eye, and where a sphere map shows it
     Lanes toViewer[3];                          // computed with localViewerOn alone
     Lanes toLight[3], halfVector[3], strength;  // of the light at work

@@ -7,15 +7,10 @@
 static constexpr Lanes Zero = Splat(0), One = Splat(1), SignBit = SplatBits(0x80000000),
                        Magnitude = SplatBits(0x7FFFFFFF), Least = Splat(FLT_MIN), Most = Splat(FLT_MAX);
 
-// sum = a row of a matrix times the point in X0 to X2; uses X4.
-static void EmitPointRow(Assembler& code, Xmm sum, const Lanes (&row)[4]) {
-    EmitRow<3>(code, sum, Xmm::X4, At(row));
-    code.Addps(sum, At(row[3]));
-}
-
+// Of the point in X0 to X3, which stays there; uses X4 and X5.
 static void EmitEye(Assembler& code, TnlConstantPool& pool) {
     for (int row = 0; row < 4; ++row) {
-        EmitPointRow(code, Xmm::X5, pool.modelView[row]);
+        EmitRow<4>(code, Xmm::X5, Xmm::X4, At(pool.modelView[row]));
         code.Movaps(At(pool.eye[row]), Xmm::X5);
     }
 }
@@ -43,7 +38,7 @@ static void EmitAddOutcode(Assembler& code, TnlConstantPool& pool, Xmm outside, 
     code.Movaps(At(pool.outcodes), outside);
 }
 
-// Of the planes of the application; the point is in X0 to X2, and stays there.
+// Of the planes of the application; the point is in X0 to X3, and stays there.
 static void EmitPlaneOutcodes(Assembler& code, TnlConstantPool& pool) {
     static constexpr Lanes bits[MaxClipPlanes] = {
         SplatBits(VertexOutsideUserPlane0),      SplatBits(VertexOutsideUserPlane0 << 1),
@@ -126,9 +121,10 @@ static void EmitOutcodes(Assembler& code, TnlConstantPool& pool) {
 void EmitPositions(Assembler& code, TnlConstantPool& pool) {
     EmitLoadVectors(code, &Vertex::object);
     code.IfBits(At(pool.clipPlanesOn), ~0u, [&] { EmitPlaneOutcodes(code, pool); });
-    for (int row = 0; row < 4; ++row) {
-        EmitPointRow(code, Clip[row], pool.combined[row]);
+    for (int row = 0; row < 3; ++row) {
+        EmitRow<4>(code, Clip[row], Xmm::X4, At(pool.combined[row]));
     }
+    EmitLastRow(code, pool.combined[3]);
     EmitOutcodes(code, pool);
 
     const Xmm inverse = Xmm::X4, defined = Xmm::X0;

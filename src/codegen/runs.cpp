@@ -58,7 +58,6 @@ void InitGeneratedCode(GLContext* context) {
     if (!WriteCode(state)) {
         return FreeGeneratedCode(context);
     }
-    state.pool->object[3] = Splat(1);
     state.dirty = ~0u;
 }
 

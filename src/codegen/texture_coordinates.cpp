@@ -49,13 +49,7 @@ static void EmitTransform(Assembler& code, const Lanes (&matrix)[4][4]) {
     for (int row = 0; row < 3; ++row) {
         EmitRow<4>(code, Vector[row], Xmm::X4, At(matrix[row]));
     }
-    for (int i = 0; i < 4; ++i) {
-        code.Mulps(Xmm(i), At(matrix[3][i]));
-    }
-    for (int i = 1; i < 4; ++i) {
-        code.Addps(Xmm::X0, Xmm(i));
-    }
-    code.Movaps(Xmm::X3, Xmm::X0);
+    EmitLastRow(code, matrix[3]);
     for (int i = 0; i < 3; ++i) {
         code.Movaps(Xmm(i), Vector[i]);
     }
@@ -65,7 +59,7 @@ void EmitTexCoords(Assembler& code, TnlConstantPool& pool) {
     code.IfBits(At(pool.needs), VertexTexCoords, [&] {
         code.IfBits(At(pool.objectOn), 1, [&] {
             EmitLoadVectors(code, &Vertex::object);
-            for (int i = 0; i < 3; ++i) {
+            for (int i = 0; i < 4; ++i) {
                 code.Movaps(At(pool.object[i]), Xmm(i));
             }
         });

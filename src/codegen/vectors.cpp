@@ -12,6 +12,15 @@ void EmitDot3(Assembler& code, Xmm sum, const Mem& a, const Mem& b) {
     }
 }
 
+void EmitLastRow(Assembler& code, const Lanes (&row)[4]) {
+    for (int i = 0; i < 4; ++i) {
+        code.Mulps(Xmm(i), At(row[i]));
+    }
+    code.Addps(Xmm::X0, Xmm::X1);
+    code.Addps(Xmm::X0, Xmm::X2);
+    code.Addps(Xmm::X3, Xmm::X0);
+}
+
 void EmitNormalize(Assembler& code) {
     static constexpr Lanes zero = Splat(0), one = Splat(1);
     for (Xmm component : Vector) {

@@ -217,10 +217,13 @@ static void IssuePoint(GLContext* context, const EvaluatedPoint& point) {
     if (point.hasNormal) {
         ExecNormal3fv(point.normal);
     }
+    const float* v = point.vertex;
     if (point.vertexSize == 3) {
-        context->dispatchInUse->Vertex3fv(point.vertex);
+        context->dispatchInUse->Vertex3fv(v);
+    } else if (point.vertexSize == 4 && v[3] > 0) {  // the chip can go on with rational surfaces
+        context->dispatchInUse->Vertex3f(v[0] / v[3], v[1] / v[3], v[2] / v[3]);
     } else if (point.vertexSize == 4) {
-        context->dispatchInUse->Vertex4fv(point.vertex);
+        context->dispatchInUse->Vertex4fv(v);
     }
 }
 

@@ -133,9 +133,9 @@ static void ValidateInside(GLContext* context) {
 // The chip lights a primitive with one material. A program that changes it between the vertices gets its lighting from
 // the driver.
 static void TakeOverLighting(GLContext* context) {
-    context->hw.materialsInside = true;
-    context->validation.dirtyGroups |= DIRTY_GENERIC;
-    ValidateInside(context);
+    if (NotePrimitiveNeed(context, NeedMaterials)) {
+        ValidateInside(context);
+    }
     LightRecords(context);
 }
 
@@ -149,9 +149,7 @@ void ProjectTexture(GLContext* context, int unit) {
 }
 
 void HideEdges(GLContext* context) {
-    context->hw.edgesHidden = true;
-    MarkDirty(context, DIRTY_GENERIC);
-    if (context->geometry.batch.form == BatchForm::Records) {
+    if (NotePrimitiveNeed(context, NeedHiddenEdges) && context->geometry.batch.form == BatchForm::Records) {
         ValidateInside(context);
     }
 }
@@ -162,7 +160,7 @@ void FlushImmediateBatch(GLContext* context) {
         return;
     }
     if (DriverTransforms(context, ClassOfMode(context->geometry.mode))) {
-        return LightRecords(context);
+        return TakeOverLighting(context);
     }
     const bool verticesWait = ContinueAfter(context->geometry.mode, batch.count).kept > 0;
     if (batch.form == BatchForm::Records) {
@@ -188,12 +186,14 @@ static inline void InitRecord(GLContext* context, Vertex* vertex, float x, float
     context->geometry.batch.copyAttribs(context, vertex);
 }
 
-static void AddRecord(GLContext* context, float x, float y, float z) {
+static inline Vertex* AddRecord(GLContext* context, float x, float y, float z) {
     ImmediateBatch& batch = context->geometry.batch;
     if (batch.count == batch.capacity) {
         DrawPartOfBatch(context);
     }
-    InitRecord(context, &batch.records[batch.count++], x, y, z);
+    Vertex* vertex = &batch.records[batch.count++];
+    InitRecord(context, vertex, x, y, z);
+    return vertex;
 }
 
 NewRecords AddRecords(GLContext* context, int wanted) {
@@ -257,11 +257,23 @@ void APIENTRY ExecVertex3fv(const GLfloat* v) {
     AddVertex(v[0], v[1], v[2]);
 }
 
+// The chip takes places without a w.
+[[gnu::noinline]] static void AddVertexWithW(float x, float y, float z, float w) {
+    GLContext* context = GetCurrentContext();
+    const ImmediateBatch& batch = context->geometry.batch;
+    if (batch.form != BatchForm::Closed && NotePrimitiveNeed(context, NeedPlaceW)) {
+        ValidateInside(context);
+    }
+    if (batch.form == BatchForm::Records) {
+        AddRecord(context, x, y, z)->object[3] = w;
+    }
+}
+
 void APIENTRY ExecVertex4f(GLfloat x, GLfloat y, GLfloat z, GLfloat w) {
-    if (w == 0) {  // as good as infinitely far
-        AddVertex(1000000, 1000000, 1000000);
+    if (w == 1) {
+        AddVertex(x, y, z);
     } else {
-        AddVertex(x / w, y / w, z / w);
+        AddVertexWithW(x, y, z, w);
     }
 }
 void APIENTRY ExecVertex4fv(const GLfloat* v) {

@@ -7,8 +7,8 @@
 
 // ---- Four numbers at once ------------------------------------------------------------------------------------------
 
-template <int Lane> static __m128 Splat(__m128 v) {
-    return _mm_shuffle_ps(v, v, _MM_SHUFFLE(Lane, Lane, Lane, Lane));
+template <int Lane> static __m128 Splat(__m128 v) {  // the shuffle of integers spares a copy
+    return _mm_castsi128_ps(_mm_shuffle_epi32(_mm_castps_si128(v), _MM_SHUFFLE(Lane, Lane, Lane, Lane)));
 }
 
 // The sides of the view volume that a point is beyond: for each axis below -w, above w. What is no number is above, and
@@ -30,8 +30,9 @@ struct Columns {
           y(_mm_loadu_ps(matrix.m + 4)),
           z(_mm_loadu_ps(matrix.m + 8)),
           origin(_mm_loadu_ps(matrix.m + 12)) {}
-    __m128 Transform(const float point[3]) const {
-        return x * _mm_set1_ps(point[0]) + y * _mm_set1_ps(point[1]) + z * _mm_set1_ps(point[2]) + origin;
+    __m128 Transform(const float place[4]) const {
+        const __m128 point = _mm_loadu_ps(place);
+        return x * Splat<0>(point) + y * Splat<1>(point) + z * Splat<2>(point) + origin * Splat<3>(point);
     }
 };
 

@@ -99,6 +99,10 @@ inline bool DriverTransformsSome(const GLContext* context) {
     return context->hw.softwareTnl || ProcessorDrawsSome(context);
 }
 
+// The open primitive needs something that the chip can't do. True when the driver has to take over: the state is to be
+// validated.
+bool NotePrimitiveNeed(GLContext* context, PrimitiveNeed need);
+
 // Draws triangles, which the driver transforms, by their corners among some records.
 struct TriangleCorners;
 void RenderSharedTriangles(GLContext* context, Vertex* records, int count, const TriangleCorners& corners);

@@ -19,7 +19,8 @@ static uint32_t CullVertices(const GLContext* context, Vertex* vertices, int cou
     for (Vertex* vertex = vertices; vertex < vertices + count; ++vertex) {
         float cosine = 0;  // but for its length
         for (int i = 0; i < 3; ++i) {
-            cosine += (eye[i] - (eye[3] != 0 ? vertex->object[i] : 0)) * vertex->normal[i];
+            const float* place = vertex->object;
+            cosine += (eye[3] != 0 ? eye[i] * place[3] - place[i] : eye[i]) * vertex->normal[i];
         }
         if (culled != (cosine <= 0 ? GL_FRONT : GL_BACK)) {
             vertex->flags |= VertexCulled;
@@ -192,6 +193,9 @@ static void FinishVisible(GLContext* context, Vertex* v, int count, uint32_t nee
 }
 
 template <GLenum Mode> static void RenderRun(GLContext* context, Vertex* v, int count, const TriangleCorners& corners) {
+    if (context->hw.recent.needs) {
+        ReviewPrimitiveNeeds(context, v, count);
+    }
     const uint32_t outcodes = PlaceVertices(context, v, count);
     if (outcodes && AreHidden(v, count)) {
         return;

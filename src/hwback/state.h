@@ -101,6 +101,20 @@ struct FaceLook {
     uint32_t blendColor;  // 0xRRGGBBAA
 };
 
+// What the vertices of a primitive may need that the chip can't do.
+enum PrimitiveNeed : uint32_t {
+    NeedMaterials = 1,    // that change between the vertices of a lit primitive
+    NeedHiddenEdges = 2,  // of faces that are drawn as outlines or corners
+    NeedPlaceW = 4,       // other than 1
+};
+
+// The driver transforms for as long as vertices go on needing it.
+struct RecentNeeds {
+    uint32_t needs;  // PrimitiveNeed
+    uint32_t seen;   // those of the vertices that are counted
+    int32_t vertices;
+};
+
 struct HwState {
     RegisterImage wanted;  // what is sent, when its group is dirty
     BuiltWords built;
@@ -115,7 +129,8 @@ struct HwState {
     uint16_t fallback;   // one bit for each code of primitives that the software draws
     bool drawsColors;    // see ChipDraws
 
-    bool softwareTnl;    // the driver transforms, not the chip
+    bool softwareTnl;  // the driver transforms, not the chip
+    RecentNeeds recent;
     bool reopenRequest;  // the next primitive can't go on with the open packet
     bool setUpForPolygons;
     VertexFormatDesc formats[PrimClassCount];
@@ -126,13 +141,11 @@ struct HwState {
     LineProc emitLine;
     TriangleProc emitTriangle;
     WriteVerticesProc writeVertices[PrimClassCount];
-    QuadProc quad;         // draws one quadrilateral
-    bool copiesAttribs;    // the chip takes the attributes of vertices as they are, in this mode
-    bool materialsInside;  // the program changes materials between the vertices of a primitive
-    bool edgesHidden;      // the program has faces with edges that are no boundaries
-    bool directAllowed;    // glVertex may write into the chip's vertex data
-    Emulation emulation;   // for the class of primitives that is drawn
-    int32_t shadowUnit;    // whose texture a depth comparison is for
+    QuadProc quad;        // draws one quadrilateral
+    bool copiesAttribs;   // the chip takes the attributes of vertices as they are, in this mode
+    bool directAllowed;   // glVertex may write into the chip's vertex data
+    Emulation emulation;  // for the class of primitives that is drawn
+    int32_t shadowUnit;   // whose texture a depth comparison is for
     EmulationTextures emulationTextures;
 
     // Texture coordinates that the driver computes although the chip transforms.

@@ -86,7 +86,7 @@ static bool MaterialsNeedDriver(const GLContext* context) {
     const uint32_t enables = context->state.enable.bits;
     const bool oneSideFollows =
         enables & EnableColorMaterial && lighting.model.twoSide && lighting.colorMaterialFace != GL_FRONT_AND_BACK;
-    return LightingOn(context) && (context->hw.materialsInside || oneSideFollows);
+    return LightingOn(context) && (context->hw.recent.needs & NeedMaterials || oneSideFollows);
 }
 
 // The chip gets outlines and corners as lines and points: it doesn't know their face.
@@ -96,7 +96,8 @@ static bool UnfilledFacesNeedDriver(const GLContext* context) {
     const LightingState& lighting = context->state.lighting;
     const bool litAsOne = LightingOn(context) && (lighting.model.twoSide || lighting.shadeModel == GL_FLAT);
     const bool hasSlope = polygon.offsetFactor != 0 && enables & (EnablePolygonOffsetPoint | EnablePolygonOffsetLine);
-    return context->hw.look.frontMode != GL_FILL && (context->hw.edgesHidden || litAsOne || hasSlope);
+    return context->hw.look.frontMode != GL_FILL &&
+           (context->hw.recent.needs & NeedHiddenEdges || litAsOne || hasSlope);
 }
 
 // The older family moves all depths evenly.
@@ -116,15 +117,13 @@ static bool LargePrimitivesNeedDriver(const GLContext* context) {
 bool NeedSoftwareTnl(GLContext* context) {
     const EnableState& enable = context->state.enable;
     const AttribState& state = context->state;
-    const VertexArrayRecord& vertices = context->arrays.client.vertex;
-    const bool fourComponentVertices =
-        vertices.pointer && vertices.size == 4 && !(context->appPatchFlags & PatchFourComponentVertices);
     const bool testSuite = context->applicationId == AppConformTest && (enable.map1 || enable.map2);
     const bool inParts = FrontBufferNeedsDriver(context);
     return Chosen.disableTnL || MaterialsNeedDriver(context) || UnfilledFacesNeedDriver(context) ||
            PolygonOffsetNeedsDriver(context) || TexturesNeedDriver(context) || ClipPlanesNeedDriver(context) ||
-           context->hw.look.frontMode != context->hw.look.backMode || fourComponentVertices || testSuite ||
-           IsPattern(context->hw.emulation) || (context->applicationId == AppAfxWindow && state.line.width > 1) ||
-           LargePrimitivesNeedDriver(context) || enable.bits & (EnableVertexProgram | EnableCullVertex) ||
-           state.fog.coordinateSource == GL_FOG_COORDINATE || inParts;
+           context->hw.look.frontMode != context->hw.look.backMode || context->hw.recent.needs & NeedPlaceW ||
+           testSuite || IsPattern(context->hw.emulation) ||
+           (context->applicationId == AppAfxWindow && state.line.width > 1) || LargePrimitivesNeedDriver(context) ||
+           enable.bits & (EnableVertexProgram | EnableCullVertex) ||
+           (enable.bits & EnableFog && state.fog.coordinateSource == GL_FOG_COORDINATE) || inParts;
 }

@@ -224,6 +224,18 @@ const struct {
              glEnable(GL_COLOR_SUM);
          }
      }},
+    {"places with a w, lit",
+     [] {
+         SetImage(GL_TEXTURE_2D, 32), GenerateCoordinates(GL_EYE_LINEAR), Light();
+         const float position[] = {0.2f, 0.3f, 0.5f, 1};
+         glLightfv(GL_LIGHT0, GL_POSITION, position), glLightf(GL_LIGHT0, GL_LINEAR_ATTENUATION, 0.5f);
+         glBegin(GL_TRIANGLE_STRIP);
+         for (int i = 0; i < 60; ++i) {
+             const float w = i < 20 ? 1 : 0.5f + float(i % 7) / 4;
+             glVertex4f(w * (float(i / 2) / 15 - 1), w * (i & 1 ? 0.8f : -0.8f), 0, w);
+         }
+         glEnd();
+     }},
     {"texture matrix",
      [] {
          SetImage(GL_TEXTURE_2D, 32);
@@ -338,6 +350,59 @@ TEST_P(Roads, LeadToTheSamePictureOnOtherChips) {
             EXPECT_LT(Difference(byChip[i], byDriver), 3 + drawn / 100) << Scenes[i].name << ", " << chip.name;
         }
     }
+}
+
+bool ChipTransforms() {
+    glRecti(0, 0, 1, 1);
+    glFinish();
+    return Sim::Register(0x8AE8) & 0x2000;
+}
+
+// What one primitive needs of the driver doesn't keep the chip from transforming for good.
+TEST_P(Roads, LeadBackToTheChip) {
+    const struct {
+        const char* name;
+        void (*inside)(int vertex);
+    } needs[] = {
+        {"a material",
+         [](int vertex) {
+             const float color[] = {float(vertex), 1, 1, 1};
+             glMaterialfv(GL_FRONT, GL_DIFFUSE, color);
+         }},
+        {"a hidden edge", [](int vertex) { glEdgeFlag(vertex != 1); }},
+        {"a w", [](int vertex) { vertex == 1 ? glVertex4f(1, 1, 1, 2) : glVertex2i(0, 0); }},
+    };
+    const TestWindow window({.client = {0, 0, 64, 64}});
+    for (const auto& need : needs) {
+        SCOPED_TRACE(need.name);
+        const bool lit = &need == needs;
+        lit ? glEnable(GL_LIGHTING) : glDisable(GL_LIGHTING);
+        glPolygonMode(GL_FRONT_AND_BACK, lit ? GL_FILL : GL_LINE);
+        ASSERT_TRUE(ChipTransforms());
+        glBegin(GL_TRIANGLES);
+        for (int vertex = 0; vertex < 3; ++vertex) {
+            need.inside(vertex);
+            glVertex2i(vertex & 1, vertex >> 1);
+        }
+        glEnd();
+        EXPECT_FALSE(ChipTransforms());
+        for (int i = 0; i < 300; ++i) {
+            glRecti(0, 0, 1, 1);
+        }
+        EXPECT_TRUE(ChipTransforms());
+    }
+}
+
+TEST_P(Roads, FollowOnlyWhatIsInUse) {
+    const TestWindow window({.client = {0, 0, 64, 64}});
+    const float place[4] = {0, 0, 0, 2};
+    glVertexPointer(4, GL_FLOAT, 0, place);
+    glFogi(GL_FOG_COORDINATE_SOURCE_EXT, GL_FOG_COORDINATE_EXT);
+    EXPECT_TRUE(ChipTransforms());
+    glEnable(GL_FOG);
+    EXPECT_FALSE(ChipTransforms());
+    glDisable(GL_FOG);
+    EXPECT_TRUE(ChipTransforms());
 }
 
 // A program that changes materials between vertices: the first primitive in which it does looks like all others.

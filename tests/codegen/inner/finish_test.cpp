@@ -49,7 +49,7 @@ protected:
         for (Vertex& vertex : vertices) {
             const auto fill = [&](float* to, float low, float high) { memcpy(to, AnyVector(low, high).data(), 16); };
             fill(vertex.object, -2, 2);
-            vertex.object[3] = 1;
+            vertex.object[3] = random() % 2 ? 1 : Any(0.5f, 2);
             fill(vertex.normal, -1, 1);
             fill(vertex.generic[GenericColor], -0.1f, 1.1f);
             for (auto& set : vertex.texCoord) {
@@ -96,7 +96,6 @@ protected:
     void Compare() {
         ValidatePending(context);
         TnlConstantPool& pool = runner.pool;
-        pool.object[3] = Splat(1);
         for (const auto takeUp :
              {TakeUpPlaces, TakeUpNormals, TakeUpLights, TakeUpMaterials, TakeUpFog, TakeUpTexCoords}) {
             takeUp(context, pool);

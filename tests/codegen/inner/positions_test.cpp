@@ -40,7 +40,7 @@ protected:
     }
 
     static float Row(const Lanes (&row)[4], const float* point) {
-        return row[0].v[0] * point[0] + row[1].v[0] * point[1] + row[2].v[0] * point[2] + row[3].v[0];
+        return row[0].v[0] * point[0] + row[1].v[0] * point[1] + row[2].v[0] * point[2] + row[3].v[0] * point[3];
     }
     uint32_t PlaneOutcodes(const float* object) const {
         float eye[4];
@@ -94,9 +94,7 @@ protected:
         std::vector<Vertex> expected;
         uint32_t all = 0;
         for (Vertex* vertex = records.first; vertex < records.first + count; ++vertex) {
-            for (int axis = 0; axis < 3; ++axis) {
-                vertex->object[axis] = Special();
-            }
+            std::generate_n(vertex->object, 4, [this] { return Special(); });
             vertex->flags &= 0xFFFF;
             expected.push_back(*vertex);
             Place(&expected.back());
