@@ -149,6 +149,9 @@ void LockBuffers(GLContext* context, uint32_t mask) {
         LockDrawable(buffers.drawable, context);
         ++buffers.lockNesting;
     }
+    if (IsMarkedOutside(context, DIRTY_GENERIC)) {  // since the state was validated
+        PickPixelStores(context);
+    }
     FollowFrontBuffer(context);
     PlaceDepth(buffers.drawable, DepthOffset(context), buffers.drawable->depth.surface ? ImageRows(context) : 1);
 }

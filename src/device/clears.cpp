@@ -327,34 +327,34 @@ static void ClearVisibleParts(SwColorBuffer* buffer, const Box& rect) {
 
 void HwClearFront(SwColorBuffer* buffer) {
     GLContext* context = buffer->context;
-    const Box rect = ColorBox(context);
     LockBuffers(context, MaskFront);
-    ClearVisibleParts(buffer, rect);
+    ClearVisibleParts(buffer, ColorBox(context));
     UnlockBuffers(context, MaskFront);
     FinishClear(context);
 }
 
-static void ClearByProcessor(SwColorBuffer* buffer, const Box& rect) {
+static void ClearByProcessor(SwColorBuffer* buffer) {
     GLContext* context = buffer->context;
     FsaaResolveForPixels(context);
     context->procs.finishEngine(context);
     LockBuffers(context, MaskBack);
-    SwClearColor(buffer, rect);
+    SwClearColor(buffer, ColorBox(context));
     UnlockBuffers(context, MaskBack);
 }
 
 void HwClearBack(SwColorBuffer* buffer) {
     GLContext* context = buffer->context;
-    const Box rect = ColorBox(context);
-    if (rect.IsEmpty()) {
-        return;
-    }
     const DrawableBuffers* drawable = context->buffers.drawable;
     const bool supersampled = context->device.fsaaOn && drawable->supersampled.surface;
     const BufferRecord* surface = supersampled ? &drawable->supersampled : buffer->record;
     if (!surface->surface || !ChipDraws(context)) {
-        ClearByProcessor(buffer, rect);
-    } else if (Config.disable2D || context->validation.rasterModes & RMF_WRITE_MASK) {
+        return ClearByProcessor(buffer);
+    }
+    const Box rect = ColorBox(context);
+    if (rect.IsEmpty()) {
+        return;
+    }
+    if (Config.disable2D || context->validation.rasterModes & RMF_WRITE_MASK) {
         ClearByEngine3D(buffer, surface, rect);
     } else {
         HwFillRect2D(context, surface, WithRows(rect, supersampled ? SurfaceRows(context) : 1),
@@ -440,7 +440,7 @@ void HwClearDepth(SwDepthBuffer* buffer) {
     if (!record->surface || !ChipDraws(context)) {
         context->procs.finishEngine(context);
         LockBuffers(context, MaskDepth);
-        SwClearDepth(buffer, window);
+        SwClearDepth(buffer, context->window.pixelBox);
         return UnlockBuffers(context, MaskDepth);
     }
     const double depth = context->state.depth.clear;

@@ -213,6 +213,9 @@ void EnableStencilInDepthBuffer(GLContext* context);
 
 // ---- Software access to the buffers --------------------------------------------------------------------------------
 // Nested calls lock the buffers once; the drawable's lock is entered at each.
+//
+// Lock first, then measure: until then other threads may give the window another size and its pixels another format.
+// The lock takes both up, with the procedures that store and fetch pixels.
 
 void LockBuffers(GLContext* context, uint32_t mask);
 void UnlockBuffers(GLContext* context, uint32_t mask);

@@ -136,11 +136,14 @@ void DeriveRasterModes(GLContext* context);
 void ValidateVertexProcs(GLContext* context);
 // What the processor draws into the buffers with.
 void ValidateBuffers(GLContext* context);
+// The part of it that depends on the format of their pixels.
+void PickPixelStores(GLContext* context);
 
 void PickTexGenProcs(GLContext* context);
 void PickFogProcs(GLContext* context);
 void PickPointProcs(GLContext* context);
 void PickLineProcs(GLContext* context);
+void PickLineRunProcs(GLContext* context);
 void PickTriangleProcs(GLContext* context);
 void PickPixelProcs(GLContext* context);
 void PickDrawBufferProcs(GLContext* context);

@@ -127,7 +127,12 @@ static StagePair FindLineStore(const GLContext* context) {
     }
 }
 
-static void BuildLineStages(GLContext* context, LineProcList& list) {
+void PickLineRunProcs(GLContext* context) {
+    LineProcList& list = context->raster.procs.lineRun;
+    if (DepthNeverPasses(context)) {
+        list.run = Nop;
+        return;
+    }
     const bool smooth = context->state.enable.bits & EnableLineSmooth;
     const bool alphaTest = HasMode(context, RMF_ALPHA_TEST);
     list.count = 0;
@@ -159,7 +164,6 @@ static void BuildLineStages(GLContext* context, LineProcList& list) {
 }
 
 void PickLineProcs(GLContext* context) {
-    RasterProcs& raster = context->raster.procs;
     LineProc real;
     if (context->renderMode == GL_FEEDBACK) {
         real = FeedbackLine;
@@ -167,13 +171,9 @@ void PickLineProcs(GLContext* context) {
         real = SelectLine;
     } else {
         real = context->state.enable.bits & EnableLineSmooth ? SwRenderLineAntialiased : SwRenderLine;
-        if (DepthNeverPasses(context)) {
-            raster.lineRun.run = Nop;
-        } else {
-            BuildLineStages(context, raster.lineRun);
-        }
+        PickLineRunProcs(context);
     }
-    raster.triangleEdges = SwRenderTriangleEdges;
+    context->raster.procs.triangleEdges = SwRenderTriangleEdges;
     context->geometry.procs.line = real;
 }
 

@@ -178,13 +178,22 @@ void ValidateVertexProcs(GLContext* context) {
 
 // ---- The pickers ---------------------------------------------------------------------------------------------------
 
+static void PickColorBuffers(GLContext* context) {
+    PickColorBufferProcs(context, &context->buffers.front);
+    if (context->visual.doubleBuffer) {
+        PickColorBufferProcs(context, &context->buffers.back);
+    }
+}
+
+void PickPixelStores(GLContext* context) {
+    PickColorBuffers(context);
+    PickLineRunProcs(context);
+    context->raster.procs.span.run = LazyPickSpanProcs;
+}
+
 void ValidateBuffers(GLContext* context) {
     PickDrawBufferProcs(context);
-    BufferState& buffers = context->buffers;
-    PickColorBufferProcs(context, &buffers.front);
-    if (context->visual.doubleBuffer) {
-        PickColorBufferProcs(context, &buffers.back);
-    }
+    PickColorBuffers(context);
     if (context->visual.hasStencil) {
         BuildStencilTables(context);
     }

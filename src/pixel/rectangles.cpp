@@ -80,20 +80,19 @@ static void DrawBySteps(GLContext* context, PixelSpanInfo* span) {
 
 static void DrawPixels(GLContext* context, GLsizei width, GLsizei height, GLenum format, GLenum type,
                        const void* pixels) {
+    const uint32_t mask = DrawLockMask(context, format);
+    const TextureReading textures(context);
+    LockBuffers(context, mask);
     PixelSpanInfo span = {};
     span.width = width;
     span.height = height;
     DescribeDrawing(context, &span, format);
     DescribeClientImage(context, &span, format, type, pixels);
-    if (!pixels || !ClipDrawRectangle(context, &span)) {
-        return;
-    }
-    ComputeSrcImageLayout(&span);
-    const uint32_t mask = DrawLockMask(context, format);
-    const TextureReading textures(context);
-    LockBuffers(context, mask);
-    if (!DrawPixelsDirect(context, &span)) {
-        DrawBySteps(context, &span);
+    if (pixels && ClipDrawRectangle(context, &span)) {
+        ComputeSrcImageLayout(&span);
+        if (!DrawPixelsDirect(context, &span)) {
+            DrawBySteps(context, &span);
+        }
     }
     UnlockBuffers(context, mask);
 }
@@ -108,6 +107,7 @@ static uint32_t ReadLockMask(const GLContext* context, GLenum format) {
 
 static void ReadPixels(GLContext* context, GLint x, GLint y, GLsizei width, GLsizei height, GLenum format, GLenum type,
                        void* pixels) {
+    const BufferReading reading(context, ReadLockMask(context, format));
     PixelSpanInfo span;
     InitFramebufferReadSpan(context, &span, x, y, width, height);
     DescribePackedImage(context, &span, format, type, pixels);
@@ -115,7 +115,6 @@ static void ReadPixels(GLContext* context, GLint x, GLint y, GLsizei width, GLsi
         return;
     }
     ComputeDstImageLayout(&span);
-    const BufferReading reading(context, ReadLockMask(context, format));
     if (!ReadPixelsDirect(context, &span)) {
         BuildSpanChain(context, &span, PixelOperation::Read);
         MoveFramebufferRows(context, &span);
@@ -200,6 +199,8 @@ static void CopyBySteps(GLContext* context, PixelSpanInfo* span) {
 }
 
 static void CopyPixels(GLContext* context, GLint x, GLint y, GLsizei width, GLsizei height, GLenum format) {
+    const TextureReading textures(context);
+    const BufferReading reading(context, DrawLockMask(context, format) | ReadLockMask(context, format));
     PixelSpanInfo span;
     InitFramebufferReadSpan(context, &span, x, y, width, height);
     DescribeDrawing(context, &span, format);
@@ -207,8 +208,6 @@ static void CopyPixels(GLContext* context, GLint x, GLint y, GLsizei width, GLsi
         return;
     }
     span.scaleToBuffer = span.transferOn = true;
-    const TextureReading textures(context);
-    const BufferReading reading(context, DrawLockMask(context, format) | ReadLockMask(context, format));
     if (!CopyBytes(context, &span)) {
         CopyBySteps(context, &span);
     }

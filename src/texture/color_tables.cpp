@@ -215,14 +215,14 @@ void APIENTRY ExecCopyColorTableEXT(GLenum target, GLenum internalformat, GLint 
     if (!SizeTable(context, target, table, internalformat, width)) {
         return;
     }
+    PreparePixelReading(context);
+    const BufferReading reading(context, context->buffers.readBits);
     PixelSpanInfo span;
     InitFramebufferReadSpan(context, &span, x, y, width, 1);
     if (ClipReadRectangle(context, &span)) {
-        PreparePixelReading(context);
         DescribeTable(&span.dst, *table);
         LayOutForTable(&span);
         span.scaleToBuffer = true;  // what is read comes in the buffer's units
-        const BufferReading reading(context, context->buffers.readBits);
         TransferFramebufferToImage(context, &span);
     }
     TableChanged(context, target);

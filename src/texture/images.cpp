@@ -321,15 +321,15 @@ void APIENTRY ExecTexSubImage3DEXT(GLenum target, GLint level, GLint xoffset, GL
 // Fills the called part of a level from the read buffer; what lies outside the window stays as it was.
 static void CopyToLevel(GLContext* context, TextureObject* object, const TextureLevel& level, const TextureCall& call,
                         GLint x, GLint y) {
+    PreparePixelReading(context);
+    const uint32_t mask = level.baseFormat == GL_DEPTH_COMPONENT ? uint32_t(MaskDepth) : context->buffers.readBits;
+    const BufferReading reading(context, mask);
     PixelSpanInfo span;
     InitFramebufferReadSpan(context, &span, x, y, call.size[0], call.size[1]);
     if (ClipReadRectangle(context, &span)) {
-        PreparePixelReading(context);
         DescribeSubLevel(&span, object, level, call);
         ComputeSrcImageLayout(&span);
         ComputeDstImageLayout(&span);
-        const uint32_t mask = level.baseFormat == GL_DEPTH_COMPONENT ? uint32_t(MaskDepth) : context->buffers.readBits;
-        const BufferReading reading(context, mask);
         TransferFramebufferToImage(context, &span);
     }
 }

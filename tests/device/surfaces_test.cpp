@@ -447,6 +447,48 @@ TEST(Surfaces, FallBackToSystemMemory) {
     EXPECT_FALSE(SwapBuffers(window.dc));  // there is no screen either
 }
 
+// By another thread, while the processor works on them.
+TEST(Surfaces, AreMeasuredAnewEachTimeInSystemMemory) {
+    Sim::Fail("IDirectDraw7::CreateSurface", 2, -1, Unsupported);
+    TestWindow window;
+    wglMakeCurrent(nullptr, nullptr);
+    std::atomic<bool> stop = false;
+    std::atomic<int> steps = 0;
+    std::thread worker([&] {
+        wglMakeCurrent(window.dc, window.context);
+        std::vector<uint32_t> pixels(256 * 256);
+        glRasterPos2i(-1, -1);
+        const std::function<void()> work[] = {
+            [] { glClear(GL_COLOR_BUFFER_BIT); },
+            [] { glClear(GL_DEPTH_BUFFER_BIT); },
+            [&] { glReadPixels(0, 0, 256, 256, GL_RGBA, GL_UNSIGNED_BYTE, pixels.data()); },
+            [] { glCopyPixels(4, 4, 252, 252, GL_COLOR); },
+            [] { glCopyTexImage2D(GL_TEXTURE_2D, 0, GL_RGBA, 192, 192, 64, 64, 0); },
+            [] { glAccum(GL_LOAD, 1); },
+            [] { glAccum(GL_RETURN, 1); },
+            [] { glRectf(-1, -1, 1, 1); },
+        };
+        for (; !stop; ++steps) {
+            work[steps % std::size(work)]();
+        }
+        EXPECT_EQ(glGetError(), GLenum(GL_NO_ERROR));
+        wglMakeCurrent(nullptr, nullptr);
+    });
+    for (int i = 0; i < 120; ++i) {
+        for (const int start = steps; steps == start;) {
+            std::this_thread::yield();
+        }
+        if (i % 5) {
+            const int size = i % 2 ? 256 : 32;
+            SetWindowPos(window.window, nullptr, 0, 0, size, size, SWP_NOMOVE);
+        } else {
+            Sim::ChangeScreenMode(640, 480, i % 2 ? Sim::ScreenFormat::Xrgb8888 : Sim::ScreenFormat::Rgb565);
+        }
+    }
+    stop = true;
+    worker.join();
+}
+
 TEST(Surfaces, AreDrawnToByTheChipAgainWithoutTheMissingOne) {
     Sim::Fail("IDirectDraw7::CreateSurface", 3, -1, Unsupported);  // no depth buffer
     TestWindow window;
