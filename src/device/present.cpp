@@ -188,14 +188,14 @@ bool DDrawSwapBuffers(DrawableRecord* drawable) {
     DumpFrameInfo(DumpEvent::Frame);
     GlobalLock globalLock;
     DrawableLock lock(buffers);
-    if (!buffers->front.surface || !buffers->back.surface) {
-        return false;
-    }
     if (context) {
         LockDrawable(buffers, context);  // tells it of a resize, once a frame
         UnlockDrawable(buffers);
         FsaaResolveForSwap(context);
-        FlushCommandBuffer(context);
+        FlushCommandBuffer(context);  // which is all that a window with one buffer needs
+    }
+    if (!buffers->front.surface || !buffers->back.surface) {
+        return false;
     }
     buffers->front.update(&buffers->front, buffers);  // makes the clipper if that failed before
     if (IDirectDrawClipper* clipper = buffers->front.side.clipper) {

@@ -561,6 +561,14 @@ TEST_P(SwapSwitch, IsAByte) {
 
 INSTANTIATE_TEST_SUITE_P(Values, SwapSwitch, testing::Values(1, 256));
 
+TEST(SingleBuffer, IsOnTheScreenAfterASwap) {
+    Sim::SetChip(7);
+    TestWindow window({.pixelFormat = 5});
+    glRectf(-1, -1, 1, 1);
+    SwapBuffers(window.dc);
+    EXPECT_EQ(window.ScreenPixel(50, 50), 0xFFFFFFu);
+}
+
 TEST(SwapPlanes, PresentOnlyTheMainOne) {
     TestWindow window;
     DrawFrame(window, 1, 0, 0);
