@@ -122,16 +122,14 @@ static void UnlockRecords(GLContext* context, uint32_t mask) {
     UnlockFirst(context->buffers.drawable, list, CollectRecords(context, mask, list));
 }
 
-// Moves depth, and stencil in the same words, to where the engine has them. Of a pixel's rows only the first one shows.
-static void PlaceDepth(DrawableBuffers* drawable, int shift, int rows) {
+// Of a pixel's rows of depth, and of stencil in the same words, only the first one shows.
+static void ShowDepthRows(DrawableBuffers* drawable, int rows) {
     const int formerRows = std::max(drawable->depthRows, 1);
     for (BufferRecord* record : {&drawable->depth, &drawable->stereoDepth, &drawable->stencil}) {
         if (record->address && (record != &drawable->stencil || record->surface == drawable->depth.surface)) {
-            record->address += (shift - drawable->depthShift) * record->bytesPerPixel;
             record->pitchBytes = record->pitchBytes / formerRows * rows;
         }
     }
-    drawable->depthShift = shift;
     drawable->depthRows = rows;
 }
 
@@ -153,14 +151,14 @@ void LockBuffers(GLContext* context, uint32_t mask) {
         PickPixelStores(context);
     }
     FollowFrontBuffer(context);
-    PlaceDepth(buffers.drawable, DepthOffset(context), buffers.drawable->depth.surface ? ImageRows(context) : 1);
+    ShowDepthRows(buffers.drawable, buffers.drawable->depth.surface ? ImageRows(context) : 1);
 }
 
 void UnlockBuffers(GLContext* context, uint32_t mask) {
     BufferState& buffers = context->buffers;
     if (--buffers.lockNesting == 0) {
         buffers.drawable->lowerDepthRowsOld |= buffers.drawable->depthRows > 1 && mask & (MaskDepth | MaskStencil);
-        PlaceDepth(buffers.drawable, 0, 1);
+        ShowDepthRows(buffers.drawable, 1);
         UnlockRecords(context, mask);
     }
     UnlockDrawable(buffers.drawable);

@@ -92,11 +92,6 @@ static int AlignColorAddress(uint32_t* address, int bytesPerPixel) {
     return int(rest * 2) / bytesPerPixel;
 }
 
-// Drawing to both buffers is the processor's.
-int DepthOffset(const GLContext* context) {
-    return context->buffers.drawBits & MaskBack ? 0 : int(context->hw.vertexXOffset);
-}
-
 static void WriteClearTargets(GLContext* context, const HwClear& clear, int* xOffset) {
     const RegisterImage& image = context->hw.wanted;
     const bool stereo = HasStereoPair(context->visual);
@@ -257,7 +252,7 @@ static void BuildHwClearPacket(GLContext* context, const HwClear& clear) {
     }
     WriteRegister(context, REG_ENABLE0, enable0);
     WriteRegister(context, REG_ENABLE1, enable1);
-    int xOffset = DepthOffset(context);
+    int xOffset = int(context->hw.vertexXOffset);
     WriteClearTargets(context, clear, &xOffset);
     if (!(clear.kind & ClearColorKind)) {
         WriteClearDepthState(context);
@@ -447,8 +442,6 @@ void HwClearDepth(SwDepthBuffer* buffer) {
     const uint32_t stored = EncodeDepth(buffer->words, depth);
     const bool whole = IsWhole(context, window);
     Box rect = DepthRect(context, window);
-    rect.x0 += DepthOffset(context);
-    rect.x1 += DepthOffset(context);
     if (whole && ChipFamily == 2048) {  // with the columns and rows beyond the window
         rect.x0 = 0;
         rect.x1 = record->width;

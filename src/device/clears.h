@@ -11,12 +11,6 @@ void HwClearFront(SwColorBuffer* buffer);
 void HwClearBack(SwColorBuffer* buffer);
 void HwClearDepth(SwDepthBuffer* buffer);
 
-// How far to the right of its place the depth of a pixel lies: the engine moves it with what it draws to front buffers.
-int DepthOffset(const GLContext* context);
-
-// The coarse depth buffer no longer follows the depth buffer.
-void GiveUpCoarseZ(GLContext* context);
-
 // Makes both images of a flip chain black, before there is any state.
 void ClearFlipImages(GLContext* context);
 

@@ -51,9 +51,9 @@ void ChooseDepthFormat(GLContext* context, SwDepthBuffer* buffer) {
 }
 
 // Makes room for the stencil value above every depth value of a buffer.
-static void ConvertDepthWords(const BufferRecord* depth, int pitch, int shift, DepthWords from, DepthWords to) {
+static void ConvertDepthWords(const BufferRecord* depth, int pitch, DepthWords from, DepthWords to) {
     for (int y = 0; y < depth->height && depth->address; ++y) {
-        auto* row = reinterpret_cast<uint32_t*>(depth->address + y * pitch) - shift;
+        auto* row = reinterpret_cast<uint32_t*>(depth->address + y * pitch);
         for (int x = 0; x < depth->width; ++x) {
             row[x] = EncodeDepth(to, DecodeDepth(from, row[x]));
         }
@@ -70,8 +70,7 @@ static void ConvertWindowDepth(GLContext* context, DepthWords to) {
     context->procs.finishEngine(context);
     LockBuffers(context, MaskDepth);
     for (const BufferRecord* depth : {&drawable->depth, &drawable->stereoDepth}) {
-        ConvertDepthWords(depth, depth->pitchBytes / drawable->depthRows, drawable->depthShift,
-                          WordsWithoutStencil(context), to);
+        ConvertDepthWords(depth, depth->pitchBytes / drawable->depthRows, WordsWithoutStencil(context), to);
     }
     UnlockBuffers(context, MaskDepth);
 }

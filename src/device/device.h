@@ -208,6 +208,8 @@ void FsaaResolveForPixels(GLContext* context);
 void PrepareHwClear(GLContext* context);
 // Clears depth and stencil together where they share their words; answers the mask of what is left to clear.
 GLbitfield ClearPackedDepthStencil(GLContext* context, GLbitfield mask);
+// The coarse depth buffer no longer follows the depth buffer.
+void GiveUpCoarseZ(GLContext* context);
 // Stencil values lie in the depth buffer's words only from the first use of stencil on.
 void EnableStencilInDepthBuffer(GLContext* context);
 

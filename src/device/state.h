@@ -79,7 +79,6 @@ struct DrawableBuffers {
     bool backBufferDrawn;    // over that image: expand it before the engine draws again
     uint32_t coarseZMode;    // the form of the coarse depth buffers, as Chosen.coarseZMode
     bool depthLocked, stencilSharesLock;
-    int depthShift;          // by how many pixels the addresses of depth and stencil are moved while they are locked
     int depthRows;           // that a pixel has in a supersampled window; while they are locked, the first one shows
     bool lowerDepthRowsOld;  // the processor drew in the first ones alone
     bool imageLost;          // what was drawn went with its surfaces

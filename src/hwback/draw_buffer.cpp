@@ -86,6 +86,20 @@ static uint32_t ColorAddress(GLContext* context, const BufferRecord& record) {
     return VideoMemoryOffset(context, record.address) / 2;
 }
 
+// Vertices move with the front buffer; the depth of a pixel stays where it is, or a pixel beside where 16 bits of depth
+// meet the register's 32.
+static void SetDepthTarget(GLContext* context) {
+    const DrawableBuffers& drawable = *context->buffers.drawable;
+    const auto offset = uint32_t(context->hw.vertexXOffset);
+    for (const auto& [record, address] :
+         {std::pair(&drawable.depth, REG_DEPTH_ADDR), std::pair(&drawable.stereoDepth, REG_DEPTH_ADDR2)}) {
+        if (record->surface && !record->side.lockScratch) {
+            const uint32_t first = VideoMemoryOffset(context, record->address);
+            SetRegister(context, address, first / 4 - offset * uint32_t(record->bytesPerPixel) / 4, REG_DIRTY_DEPTH);
+        }
+    }
+}
+
 // For drawing that reaches the front buffer; null when it doesn't. On the chips that want colour buffers on 8-pixel
 // boundaries the rest of its address moves into the vertices.
 static void SetFrontTarget(GLContext* context, const BufferRecord* record) {
@@ -97,6 +111,8 @@ static void SetFrontTarget(GLContext* context, const BufferRecord* record) {
     }
     if (std::exchange(context->hw.vertexXOffset, float(offset)) != float(offset)) {
         ClipToClipBox(context);
+        SetDepthTarget(context);
+        GiveUpCoarseZ(context);  // whose blocks stay where the vertices are
     }
 }
 
@@ -144,11 +160,7 @@ static void BuildDepthTarget(GLContext* context) {
     }
     uint32_t& format = context->hw.built.depth;
     format = WithPitch(format, depth.pitchBytes);
-    SetRegister(context, REG_DEPTH_ADDR, VideoMemoryOffset(context, depth.address) / 4, REG_DIRTY_DEPTH);
-    if (drawable.stereoDepth.address) {
-        SetRegister(context, REG_DEPTH_ADDR2, VideoMemoryOffset(context, drawable.stereoDepth.address) / 4,
-                    REG_DIRTY_DEPTH);
-    }
+    SetDepthTarget(context);
     BuildCoarseZ(context);
 }
 

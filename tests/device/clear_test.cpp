@@ -290,7 +290,7 @@ TEST(Clear, ManyInARowNeedNoPrimitive) {
     EXPECT_EQ(window.ScreenPixel(9, 9), 0x00FF00u);
 }
 
-// Some chips want front buffers on 8-pixel boundaries and draw the rest to the right, depth and stencil with it.
+// Some chips want front buffers on 8-pixel boundaries and draw the rest to the right.
 TEST(Clear, ReachesTheLastColumnWhereverTheWindowLies) {
     constexpr int singleBuffered = 5;
     Sim::SetChip(17, 0x80);

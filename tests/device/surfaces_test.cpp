@@ -550,6 +550,46 @@ TEST(FrontBuffer, IsReadBeyondTheScissorBox) {
     EXPECT_EQ(window.ScreenPixel(10, 245), 0xFFFF00u);
 }
 
+// Also on the chips that draw to it to the right of its address.
+TEST(FrontBuffer, HasTheDepthsOfTheBackBuffer) {
+    Sim::SetChip(17, 0x80);
+    for (const LONG left : {103, 104, 106}) {
+        TestWindow window({.client = {left, 50, left + 128, 178}});
+        const auto drawColumns = [](int from, int to, float z) {
+            glBegin(GL_QUADS);
+            for (const auto& [x, y] : {std::pair(from, 0), {to, 0}, {to, 128}, {from, 128}}) {
+                glVertex3f(float(x) / 64 - 1, float(y) / 64 - 1, z);
+            }
+            glEnd();
+        };
+        const auto edges = [&window] {
+            glFinish();
+            std::vector<int> found;
+            for (int x = 1; x < 128; ++x) {
+                if (window.ScreenPixel(x, 64) != window.ScreenPixel(x - 1, 64)) {
+                    found.push_back(x);
+                }
+            }
+            return found;
+        };
+        glEnable(GL_DEPTH_TEST);
+        glClear(GL_COLOR_BUFFER_BIT | GL_DEPTH_BUFFER_BIT);
+        drawColumns(32, 64, -0.5f);
+        SwapBuffers(window.dc);
+        glDrawBuffer(GL_FRONT);
+        glColor3f(1, 0, 0);
+        drawColumns(0, 128, 0);
+        EXPECT_EQ(edges(), (std::vector<int>{32, 64})) << left;
+
+        glEnable(GL_SCISSOR_TEST);
+        glScissor(0, 0, 50, 128);
+        glClear(GL_DEPTH_BUFFER_BIT);
+        glDisable(GL_SCISSOR_TEST);
+        drawColumns(0, 128, 0);
+        EXPECT_EQ(edges(), (std::vector<int>{50, 64})) << left;
+    }
+}
+
 class SwapSwitch : public testing::TestWithParam<DWORD> {};
 
 TEST_P(SwapSwitch, IsAByte) {
