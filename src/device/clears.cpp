@@ -3,10 +3,12 @@
 #include "device/clears.h"
 
 #include <algorithm>
+#include <utility>
 
 #include "context/context.h"
 #include "device/fsaa.h"
 #include "device/stereo.h"
+#include "device/surfaces.h"
 #include "glcore/glcore.h"
 #include "hwback/hwback.h"
 #include "swrast/swrast.h"
@@ -460,7 +462,17 @@ void HwClearDepth(SwDepthBuffer* buffer) {
 
 // ---- glClear -------------------------------------------------------------------------------------------------------
 
+// Whether another program had the screen since the last swap, asked once a frame.
+static bool IsFrameLost(DrawableBuffers* buffers) {
+    const DrawableLock lock(buffers);
+    return std::exchange(buffers->frameStarts, false) && buffers->front.surface &&
+           buffers->front.surface->IsLost() != DD_OK;
+}
+
 void PrepareHwClear(GLContext* context) {
+    if (IsFrameLost(context->buffers.drawable)) {  // at the next swap it would be too late for all that is drawn now
+        RestoreDrawableSurfaces(context->buffers.drawable);
+    }
     PrepareOperation(context);
     DeviceState& device = context->device;
     TakeUpNewBuffers(context);

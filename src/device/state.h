@@ -82,6 +82,7 @@ struct DrawableBuffers {
     int depthRows;           // that a pixel has in a supersampled window; while they are locked, the first one shows
     bool lowerDepthRowsOld;  // the processor drew in the first ones alone
     bool imageLost;          // what was drawn went with its surfaces
+    bool frameStarts;        // since the last swap nothing was cleared
     bool stencilInDepth;     // a context uses stencil: the depth buffer's words have room for it
     uint32_t clipRectCount;
     RECT* clipRects;  // in client coordinates

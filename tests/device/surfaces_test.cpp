@@ -410,6 +410,16 @@ TEST(Surfaces, WaitForTheScreen) {
     thread.Do([] { wglMakeCurrent(nullptr, nullptr); });
 }
 
+// A program may draw only when it is asked to.
+TEST(Surfaces, AreThereForTheFirstFrameAfterAnotherProgramHadTheScreen) {
+    TestWindow window;
+    DrawFrame(window, 1, 0, 0);
+    Sim::SetScreenOwnedByOther(true);
+    Sim::SetScreenOwnedByOther(false);
+    DrawFrame(window, 0, 1, 0);
+    EXPECT_EQ(window.ScreenPixel(9, 9), 0x00FF00u);
+}
+
 // ---- Surfaces that can't be had ------------------------------------------------------------------------------------
 
 constexpr long OutOfVideoMemory = long(0x8876017C), Unsupported = long(0x80004001);
