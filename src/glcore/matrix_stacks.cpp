@@ -59,15 +59,22 @@ static void ModelViewChanged(GLContext* context) {
     CombineWithProjection(context);
 }
 
+static ProjectionKind KindOfProjection(const Matrix& matrix) {
+    const float* m = matrix.m;
+    return m[11] == 0                                            ? ProjectionKind::Parallel
+           : m[3] == 0 && m[7] == 0 && m[11] == -1 && m[15] == 0 ? ProjectionKind::DividesByDepth
+                                                                 : ProjectionKind::Other;
+}
+
 static void ProjectionChanged(GLContext* context) {
     MatrixState& matrices = context->matrices;
     matrices.projection.top->projectionSequence = ++matrices.lastProjectionSequence;
     CombineWithProjection(context);
-    const bool isParallel = matrices.projection.top->matrix.m[11] == 0;
-    if (isParallel != matrices.isParallel && (context->state.enable.bits & EnableFog || context->device.stereoOn)) {
+    const ProjectionKind kind = KindOfProjection(matrices.projection.top->matrix);
+    if (kind != matrices.projectionKind && (context->state.enable.bits & EnableFog || context->device.stereoOn)) {
         MarkDirty(context, DIRTY_FOG);  // the kind of fog depends on it, and the second eye's view
     }
-    matrices.isParallel = isParallel;
+    matrices.projectionKind = kind;
 }
 
 // The stack of a mode whose changes only need validation, and the group of state to validate.

@@ -39,10 +39,13 @@ struct MatrixStack {
     MatrixStackEntry *base, *top;
 };
 
+// What w is after a projection: the same everywhere, how far a thing lies in front of the eye, or something else.
+enum class ProjectionKind : uint8_t { Parallel, DividesByDepth, Other };
+
 struct MatrixState {
     MatrixStack modelView, projection, texture[MaxTextureUnits], color, program[MaxProgramMatrices];
     uint64_t lastProjectionSequence;
-    bool isParallel;  // the projection has no perspective
+    ProjectionKind projectionKind;
 };
 
 // ---- Attribute groups ----------------------------------------------------------------------------------------------

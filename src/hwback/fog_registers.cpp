@@ -21,25 +21,16 @@ static uint32_t FloatToFog18(float value) {
 
 enum FogForm : uint32_t { FogByVertex = 4u << 24, FogLinear = 5u << 24, FogExp = 6u << 24, FogExp2 = 7u << 24 };
 
-// Farther ranges don't fit into the chip's numbers.
-static bool FogIsLinearByPixel(const FogState& fog) {
-    return fog.mode == GL_LINEAR && fog.end - fog.start <= 1023 && fog.end <= 4095;
-}
-
 static void BuildPixelFogRegs(GLContext* context) {
     const FogState& fog = context->state.fog;
     auto set = [context](uint32_t address, uint32_t word) { SetRegister(context, address, word, REG_DIRTY_FOG); };
     uint32_t form = fog.mode == GL_EXP2 ? FogExp2 : FogExp;
-    float coefficient = fog.density;
-    if (FogIsLinearByPixel(fog)) {
+    if (fog.mode == GL_LINEAR) {
         form = FogLinear;
         set(REG_FOG1, uint32_t(FloatToFixed(fog.end, 6)));
         set(REG_FOG2, uint32_t(FloatToFixed(fog.linearScale, 10)));
-    } else if (fog.mode == GL_LINEAR) {  // an exponential one comes near
-        coefficient = fog.start > 0.333f * fog.end ? 0 : 1.902f * fog.linearScale;
-    }
-    if (form != FogLinear) {
-        set(REG_FOG3, FloatToFog18(coefficient) & 0x3FFFF);
+    } else {
+        set(REG_FOG3, FloatToFog18(fog.density) & 0x3FFFF);
     }
     set(REG_FOG, form | uint32_t(fog.byteColor[0]) << 16 | uint32_t(fog.byteColor[1]) << 8 | fog.byteColor[2]);
 }
@@ -70,16 +61,16 @@ static void BuildVertexFogRegs(GLContext* context) {
     }
 }
 
-// Whether the chip's 10 fraction bits are too few for how fast linear fog thickens.
-static bool RoundsSlopeAway(const FogState& fog) {
+// Whether the chip has numbers for how far linear fog reaches, and for how fast it thickens.
+static bool HasNumbersFor(const FogState& fog) {
     const float slope = fog.linearScale, stored = std::ldexp(float(FloatToFixed(slope, 10)), -10);
-    return FogIsLinearByPixel(fog) && std::abs(stored - slope) > 0.02f * std::abs(slope);
+    return fog.mode != GL_LINEAR || (fog.end <= 4095 && std::abs(stored - slope) <= 0.02f * std::abs(slope));
 }
 
 // Whether fog for each pixel is out of reach: the chip takes the distance from the perspective division.
 static bool LacksPixelFog(const GLContext* context) {
-    return RoundsSlopeAway(context->state.fog) || FogByCoordinate(context) || AnyUnitOfKind(context, KindProjective) ||
-           context->matrices.projection.top->matrix.m[11] == 0;
+    return !HasNumbersFor(context->state.fog) || FogByCoordinate(context) || AnyUnitOfKind(context, KindProjective) ||
+           context->matrices.projectionKind != ProjectionKind::DividesByDepth;
 }
 
 void ValidateHwFog(GLContext* context) {

@@ -7,7 +7,7 @@ static void SetStereoShift(GLContext* context) {
     if (!context->device.stereoOn) {
         return;
     }
-    const bool parallel = context->matrices.projection.top->matrix.m[11] == 0;
+    const bool parallel = context->matrices.projectionKind == ProjectionKind::Parallel;
     const Visual& visual = context->visual;
     SetRegister(context, REG_STEREO_SCALE, parallel ? 0 : FloatBits(visual.stereoScale), REG_DIRTY_STEREO);
     SetRegister(context, REG_STEREO_OFFSET, parallel ? 0 : FloatBits(visual.stereoOffset), REG_DIRTY_STEREO);

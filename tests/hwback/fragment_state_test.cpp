@@ -269,37 +269,50 @@ TEST_P(FragmentState, ColorMask) {
     }
 }
 
+// In small worlds and large ones, in whichever matrix the camera stands.
 TEST_P(FragmentState, Fog) {
     const float white[] = {1, 1, 1, 1};
     glFogfv(GL_FOG_COLOR, white);
     glEnable(GL_FOG);
     glColor3ub(0, 0, 0);
-    // With a perspective view the chip can take the distance of each pixel, else each vertex brings its factor.
-    for (bool perspective : {true, false, true}) {
+    glTexParameteri(GL_TEXTURE_2D, GL_TEXTURE_MIN_FILTER, GL_NEAREST);
+    glTexImage2D(GL_TEXTURE_2D, 0, GL_RGBA8, 1, 1, 0, GL_RGBA, GL_FLOAT, white);
+    enum View { Perspective, Parallel, PerspectiveFromBehind };
+    const struct {
+        View view;
+        float size;
+    } worlds[] = {{Perspective, 1}, {Parallel, 1},   {PerspectiveFromBehind, 1},
+                  {Perspective, 1}, {Parallel, 300}, {Perspective, 300}};
+    const struct {
+        GLint mode;
+        float density;
+        double clear;  // at a distance of 8
+    } rows[] = {
+        {GL_LINEAR, 1, (20.0 - 8) / (20 - 4)}, {GL_EXP, 0.1f, std::exp(-0.8)}, {GL_EXP2, 0.1f, std::exp(-0.64)}};
+    for (const auto& [view, size] : worlds) {
         glMatrixMode(GL_PROJECTION);
         glLoadIdentity();
-        perspective ? glFrustum(-0.1, 0.1, -0.1, 0.1, 1, 100) : glOrtho(-1, 1, -1, 1, 1, 100);
+        view == Parallel ? glOrtho(-size, size, -size, size, size, 100 * size)
+                         : glFrustum(-0.1 * size, 0.1 * size, -0.1 * size, 0.1 * size, size, 100 * size);
+        glTranslatef(0, 0, view == PerspectiveFromBehind ? -3 * size : 0);
         glMatrixMode(GL_MODELVIEW);
-        const struct {
-            GLint mode;
-            float density;
-            double clear;  // at a distance of 8
-        } rows[] = {
-            {GL_LINEAR, 1, (20.0 - 8) / (20 - 4)}, {GL_EXP, 0.1f, std::exp(-0.8)}, {GL_EXP2, 0.1f, std::exp(-0.64)}};
         for (const auto& row : rows) {
-            glFogi(GL_FOG_MODE, row.mode);
-            glFogf(GL_FOG_DENSITY, row.density);
-            glFogf(GL_FOG_START, 4);
-            glFogf(GL_FOG_END, 20);
-            Clear();
-            glBegin(GL_QUADS);
-            for (const auto& corner : {std::pair(-0.9f, -0.9f), {0.9f, -0.9f}, {0.9f, 0.9f}, {-0.9f, 0.9f}}) {
-                glVertex3f(corner.first, corner.second, -8);
+            for (const bool textured : {false, true}) {
+                (textured ? glEnable : glDisable)(GL_TEXTURE_2D);
+                glFogi(GL_FOG_MODE, row.mode);
+                glFogf(GL_FOG_DENSITY, row.density / size);
+                glFogf(GL_FOG_START, 4 * size);
+                glFogf(GL_FOG_END, 20 * size);
+                Clear();
+                glBegin(GL_QUADS);
+                for (const auto& [x, y] : {std::pair(-0.9f, -0.9f), {0.9f, -0.9f}, {0.9f, 0.9f}, {-0.9f, 0.9f}}) {
+                    glVertex3f(x * size, y * size, -8 * size);
+                }
+                glEnd();
+                const uint32_t expected = Pack([&](int) { return 1 - row.clear; });
+                EXPECT_LE(Distance(Center(), expected), 4) << std::hex << row.mode << ", view " << view << ", size "
+                                                           << size << ", textured " << textured << ": " << Center();
             }
-            glEnd();
-            const uint32_t expected = Pack([&](int) { return 1 - row.clear; });
-            EXPECT_LE(Distance(Center(), expected), 4)
-                << std::hex << row.mode << (perspective ? ": " : ", parallel: ") << Center() << " for " << expected;
         }
     }
 }
