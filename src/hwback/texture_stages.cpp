@@ -88,7 +88,7 @@ static void SetConstant(GLContext* context, int unit, uint32_t address, uint32_t
     }
 }
 
-// The older family has one for all units, and only GL_BLEND brings it.
+// The older family has one for all units.
 static void SetConstant1024(GLContext* context, const float color[4]) {
     uint32_t word = 0;
     for (int c : {3, 0, 1, 2}) {
@@ -109,7 +109,7 @@ static void TakeConstant(GLContext* context, int unit) {
     UnscaleColor(context, color, env.color);
     if (ChipFamily == 2048) {
         SetConstant2048(context, unit, color);
-    } else if (env.mode == GL_BLEND) {
+    } else {
         SetConstant1024(context, color);
     }
 }
@@ -150,20 +150,29 @@ int BuildTextureStages(GLContext* context) {
     return count;
 }
 
-// The older family has one constant for all units; the newer one can't subtract.
+// The older family has one constant for all units, and no dot products in alpha; the newer one can't subtract.
 bool ChipCombines(const GLContext* context) {
-    const TextureEnvState* first = nullptr;
+    const float* constant = nullptr;
     for (int unit = 0; unit < context->textures.activeCount; ++unit) {
         const TextureEnvState& env = context->state.texture.units[unit].env;
+        if (!HasTexture(context, unit) || (env.mode != GL_COMBINE && env.mode != GL_BLEND)) {
+            continue;
+        }
+        const TextureStage stage = StageOf(context, unit);
         if (ChipFamily == 2048) {
-            if (env.mode == GL_COMBINE && (env.combineRgb == GL_SUBTRACT || env.combineAlpha == GL_SUBTRACT)) {
+            if (stage.color.function == GL_SUBTRACT || stage.alpha.function == GL_SUBTRACT) {
                 return false;
             }
-        } else if (env.mode == GL_BLEND) {
-            if (first && memcmp(first->color, env.color, sizeof env.color) != 0) {
+            continue;
+        }
+        if (stage.color.function == GL_DOT3_RGBA) {
+            return false;
+        }
+        if (NamesConstant(stage)) {
+            if (constant && memcmp(constant, env.color, sizeof env.color) != 0) {
                 return false;
             }
-            first = &env;
+            constant = env.color;
         }
     }
     return true;

@@ -100,9 +100,7 @@ int EncodeStages1024(const GLContext* context, const TextureStage* stages, int c
     int encoded = 0;
     for (int i = 0; i < count; ++i) {
         const TextureStage& stage = stages[i];
-        const bool dot = stage.color.function == GL_DOT3_RGBA;  // reaches only the colour
-        out[encoded] = {
-            {EncodePart(Color, stage.color, stage.unit), dot ? KeptAlpha : EncodePart(Alpha, stage.alpha, stage.unit)}};
+        out[encoded] = {{EncodePart(Color, stage.color, stage.unit), EncodePart(Alpha, stage.alpha, stage.unit)}};
         encoded += i != 1 || !JoinStages(context, out[0].words, out[1].words);
     }
     return context->hw.built.enable1 & ENABLE1_SECONDARY_COLOR ? AddSecondary(out, encoded) : encoded;

@@ -123,22 +123,24 @@ TEST_P(HwTextures, CombineWhateverAProgramAsksFor) {
     std::mt19937 random(1);
     const auto pick = [&](const std::vector<GLenum>& values) { return GLint(values[random() % values.size()]); };
     const auto set = [](GLenum name, GLint value) { glTexEnvi(GL_TEXTURE_ENV, name, value); };
-    std::vector<GLenum> functions = {GL_REPLACE, GL_MODULATE, GL_ADD, GL_ADD_SIGNED, GL_INTERPOLATE, GL_SUBTRACT};
-    std::vector<GLenum> sources = {GL_TEXTURE, GL_PRIMARY_COLOR, GL_PREVIOUS, GL_TEXTURE0, GL_TEXTURE1};
-    if (Newer()) {  // the older chips have no constant for combiners, and can't subtract less
-        sources.push_back(GL_CONSTANT);
-        functions.pop_back();
+    const std::vector<GLenum> sources = {GL_TEXTURE,  GL_PRIMARY_COLOR, GL_PREVIOUS,
+                                         GL_TEXTURE0, GL_TEXTURE1,      GL_CONSTANT};
+    std::vector<GLenum> functions = {GL_REPLACE, GL_MODULATE, GL_ADD, GL_ADD_SIGNED, GL_INTERPOLATE};
+    if (!Newer()) {
+        functions.push_back(GL_SUBTRACT);
     }
     std::vector<GLenum> colorFunctions = functions;
     colorFunctions.push_back(GL_DOT3_RGB);
     if (Newer()) {
         colorFunctions.push_back(GL_DOT3_RGBA);
     }
+    const float constant[] = {0.3f, 0.8f, 0.6f, 0.7f};
     for (GLenum unit : {GL_TEXTURE1, GL_TEXTURE0}) {
         activate(unit);
         glEnable(GL_TEXTURE_2D);
         SetImage(4);
         set(GL_TEXTURE_ENV_MODE, GL_COMBINE);
+        glTexEnvfv(GL_TEXTURE_ENV, GL_TEXTURE_ENV_COLOR, constant);
     }
     for (int i = 0; i < 300; ++i) {
         std::string state;
@@ -328,6 +330,27 @@ TEST_P(HwTextures, LeaveTheRestToTheProcessor) {
     Sim::StopFailing("IDirectDraw::CreateSurface");
     glEnable(GL_ALPHA_TEST);  // the next validation looks again
     EXPECT_LE(Difference(), 2);
+}
+
+TEST_P(HwTextures, LeaveSomeCombinersToTheProcessor) {
+    const int byProcessor = 1000;
+    for (GLenum unit : {GL_TEXTURE1, GL_TEXTURE0}) {
+        activate(unit);
+        SetImage(4);
+        glEnable(GL_TEXTURE_2D);
+        glTexEnvi(GL_TEXTURE_ENV, GL_TEXTURE_ENV_MODE, GL_COMBINE);
+        glTexEnvi(GL_TEXTURE_ENV, GL_SOURCE1_RGB, GL_CONSTANT);
+    }
+    const float constant[] = {0.3f, 0.8f, 0.6f, 0.7f};
+    EXPECT_LE(Difference(), 2);
+    glTexEnvfv(GL_TEXTURE_ENV, GL_TEXTURE_ENV_COLOR, constant);  // other than the second unit's
+    EXPECT_EQ(Difference() == byProcessor, !Newer());
+    glTexEnvi(GL_TEXTURE_ENV, GL_SOURCE1_RGB, GL_PREVIOUS);
+    for (const auto& [function, byOlder, byNewer] :
+         {std::tuple{GL_DOT3_RGBA, false, true}, {GL_SUBTRACT, true, false}, {GL_MODULATE, true, true}}) {
+        glTexEnvi(GL_TEXTURE_ENV, GL_COMBINE_RGB, function);
+        EXPECT_EQ(Difference() != byProcessor, Newer() ? byNewer : byOlder) << std::hex << function;
+    }
 }
 
 TEST_P(HwTextures, ShowDepthsAndCompareThem) {
