@@ -25,8 +25,10 @@ static uint32_t FilterBits(const GLContext* context, const TextureObject* object
     }
     const bool oneLevel = context->applicationId == AppConformTest;
     const uint32_t betweenLevels = oneLevel ? TEX_NEAREST_LEVEL : TEX_LINEAR_LEVELS;
-    const uint32_t magnification = params.magFilter == GL_LINEAR ? TEX_LINEAR_MAGNIFIED : 0u;
-    switch (params.maxLod > 0 ? params.minFilter : params.magFilter) {  // else nothing counts as smaller
+    const GLenum smaller = params.maxLod > 0 ? params.minFilter : params.magFilter;  // or nothing counts as smaller,
+    const GLenum larger = params.minLod > 0 ? smaller : params.magFilter;            // or as larger
+    const uint32_t magnification = larger == GL_LINEAR ? TEX_LINEAR_MAGNIFIED : 0u;
+    switch (smaller) {
         case GL_LINEAR: return magnification | TEX_LINEAR_TEXELS;
         case GL_NEAREST_MIPMAP_NEAREST: return magnification | TEX_NEAREST_LEVEL;
         case GL_LINEAR_MIPMAP_NEAREST: return magnification | TEX_NEAREST_LEVEL | TEX_LINEAR_TEXELS;
@@ -201,8 +203,9 @@ static bool AnyUnitCombines(const GLContext* context) {
                        [](const TextureUnitState& unit) { return unit.env.mode == GL_COMBINE; });
 }
 
-// A border has no place in the chip's images, and a least level none in its words. Of a depth that isn't compared the
-// chip sees the leading bits, as a colour, and more of them as an alpha that only combiners ask for.
+// A border has no place in the chip's images, and a least level and more than 256 slices have none in its words. Of a
+// depth that isn't compared the chip sees the leading bits, as a colour, and more of them as an alpha that only
+// combiners ask for.
 static bool ChipSamples(const GLContext* context, const TextureObject* object) {
     const TextureParams& params = object->params;
     const TextureLevel& level = BaseLevel(object);
@@ -210,7 +213,8 @@ static bool ChipSamples(const GLContext* context, const TextureObject* object) {
         level.baseFormat != GL_DEPTH_COMPONENT ||
         (ComparesDepth(object) ? context->hw.emulation == Emulation::DepthComparison
                                : params.depthTextureMode == GL_LUMINANCE && !AnyUnitCombines(context));
-    return !level.border && readable && !(IsMipmapFilter(params.minFilter) && params.minLod > 0);
+    return !level.border && readable && (object->dimension != 3 || level.innerDepth <= 256) &&
+           !(IsMipmapFilter(params.minFilter) && params.minLod > 0);
 }
 
 static bool MakeResident(GLContext* context, TextureObject* object) {

@@ -290,6 +290,21 @@ TEST_P(HwTextures, EndInABorder) {
     }
 }
 
+// The range of levels decides what counts as larger and what as smaller.
+TEST_P(HwTextures, AreFilteredAsTheirRangeOfLevelsSays) {
+    SetImage(8);
+    for (const auto& [smaller, larger] : {std::pair{GL_NEAREST, GL_LINEAR}, {GL_LINEAR, GL_NEAREST}}) {
+        SetFilters(GLenum(smaller), GLenum(larger));
+        for (const auto& [least, most] : {std::pair{-1000.0f, 1000.0f}, {0.5f, 1000.0f}, {-1000.0f, -1.0f}}) {
+            glTexParameterf(GL_TEXTURE_2D, GL_TEXTURE_MIN_LOD, least);
+            glTexParameterf(GL_TEXTURE_2D, GL_TEXTURE_MAX_LOD, most);
+            for (float last : {0.5f, 7.0f}) {
+                EXPECT_LE(Difference(last), 3) << std::hex << smaller << " " << least << " " << most << " " << last;
+            }
+        }
+    }
+}
+
 TEST_P(HwTextures, BeginAtTheirBaseLevel) {
     for (int level = 0; level <= 5; ++level) {  // each of one colour
         const std::vector<uint32_t> texels(size_t(1024 >> 2 * level), 0xFF202020u * uint32_t(level) + 0x50);
@@ -322,6 +337,14 @@ TEST_P(HwTextures, LeaveTheRestToTheProcessor) {
     glTexImage2D(GL_TEXTURE_2D, 0, GL_RGBA8, 6, 6, 1, GL_RGBA, GL_UNSIGNED_BYTE, texels.data());
     EXPECT_EQ(Difference(), byProcessor);  // a border
     SetImage(4);
+    EXPECT_LE(Difference(), 2);
+    const std::vector<uint32_t> slices(512, 0xFF8040C0);
+    ExtensionProc<PFNGLTEXIMAGE3DPROC>("glTexImage3D")(GL_TEXTURE_3D, 0, GL_RGBA8, 1, 1, 512, 0, GL_RGBA,
+                                                       GL_UNSIGNED_BYTE, slices.data());
+    glTexParameteri(GL_TEXTURE_3D, GL_TEXTURE_MIN_FILTER, GL_NEAREST);
+    glEnable(GL_TEXTURE_3D);
+    EXPECT_EQ(Difference(), byProcessor);  // too many
+    glDisable(GL_TEXTURE_3D);
     EXPECT_LE(Difference(), 2);
     Sim::Fail("IDirectDraw::CreateSurface", 0, -1);
     SetImage(8);
