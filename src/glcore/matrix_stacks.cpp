@@ -61,9 +61,10 @@ static void ModelViewChanged(GLContext* context) {
 
 static ProjectionKind KindOfProjection(const Matrix& matrix) {
     const float* m = matrix.m;
-    return m[11] == 0                                            ? ProjectionKind::Parallel
-           : m[3] == 0 && m[7] == 0 && m[11] == -1 && m[15] == 0 ? ProjectionKind::DividesByDepth
-                                                                 : ProjectionKind::Other;
+    return m[3] != 0 || m[7] != 0      ? ProjectionKind::Other
+           : m[11] == 0                ? ProjectionKind::Parallel
+           : m[11] == -1 && m[15] == 0 ? ProjectionKind::DividesByDepth
+                                       : ProjectionKind::Other;
 }
 
 static void ProjectionChanged(GLContext* context) {
@@ -71,8 +72,9 @@ static void ProjectionChanged(GLContext* context) {
     matrices.projection.top->projectionSequence = ++matrices.lastProjectionSequence;
     CombineWithProjection(context);
     const ProjectionKind kind = KindOfProjection(matrices.projection.top->matrix);
-    if (kind != matrices.projectionKind && (context->state.enable.bits & EnableFog || context->device.stereoOn)) {
-        MarkDirty(context, DIRTY_FOG);  // the kind of fog depends on it, and the second eye's view
+    constexpr uint32_t followers = EnableFog | EnableLineStipple | EnablePolygonStipple;
+    if (kind != matrices.projectionKind && (context->state.enable.bits & followers || context->device.stereoOn)) {
+        MarkDirty(context, DIRTY_FOG);  // the kind of fog depends on it, who stipples, and the second eye's view
     }
     matrices.projectionKind = kind;
 }

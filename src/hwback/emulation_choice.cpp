@@ -34,10 +34,20 @@ static Emulation NeededBy(const GLContext* context, PrimClass primClass) {
     }
 }
 
-// A pattern runs evenly over the window, which textures in perspective and fog by distance don't.
-static bool LeavesRoom(const GLContext* context) {
-    return context->textures.activeCount == 0 && !(context->state.enable.bits & EnableFog) &&
-           !context->buffers.drawable->supersampled.surface && context->applicationId != AppConformTest;
+// A pattern runs evenly over the window, whatever perspective does to textures and fog beside it. The newer family has
+// a q for each unit, which evens it out; the older one needs the same w all over the primitive, if anything follows w.
+static bool LeavesRoom(const GLContext* context, PrimClass primClass) {
+    if (context->buffers.drawable->supersampled.surface || context->applicationId == AppConformTest) {
+        return false;
+    }
+    const int units = context->textures.activeCount;
+    if (ChipFamily == 2048) {
+        return units < MaxTextureUnits;
+    }
+    const uint32_t enables = context->state.enable.bits;
+    const bool oneW = primClass == ClassPoints || (context->matrices.projectionKind == ProjectionKind::Parallel &&
+                                                   !(enables & EnableVertexProgram));
+    return !NeedsW(context) || (oneW && units < context->textureUnits && !AnyUnitOfKind(context, KindProjective));
 }
 
 // One unit's depths can be compared, while another one is free.
@@ -58,13 +68,16 @@ void ChooseEmulationTexture(GLContext* context) {
     HwState& hw = context->hw;
     const Emulation former = hw.emulation;
     const int formerUnit = hw.shadowUnit;
-    hw.emulation = FindShadowUnit(context) ? Emulation::DepthComparison
-                   : LeavesRoom(context)   ? NeededBy(context, ClassOfMode(context->geometry.mode))
-                                           : Emulation::None;
+    const PrimClass drawn = ClassOfMode(context->geometry.mode);
+    hw.emulation = FindShadowUnit(context)      ? Emulation::DepthComparison
+                   : LeavesRoom(context, drawn) ? NeededBy(context, drawn)
+                                                : Emulation::None;
     if (hw.emulation != Emulation::None && !FindEmulationImage(context)) {
         hw.emulation = Emulation::None;
     }
-    if (hw.emulation != former || hw.shadowUnit != formerUnit) {
+    // Fog may change how the coordinates of a pattern are brought.
+    if (hw.emulation != former || hw.shadowUnit != formerUnit ||
+        (IsPattern(hw.emulation) && Changed(context, DIRTY_FOG))) {
         context->validation.dirtyGroups |= DIRTY_VERTICES | DIRTY_TEXTURE | DIRTY_STAGES;
     }
 }

@@ -51,12 +51,18 @@ inline bool AnyUnitOfKind(const GLContext* context, uint32_t kinds) {
     return context->textures.kinds & kinds * 0x11111111;
 }
 
+// Whether anything that runs over primitives follows their w. A pattern doesn't.
+inline bool NeedsW(const GLContext* context) {
+    return context->textures.activeCount > 0 || context->state.enable.bits & EnableFog;
+}
+
 // The kind of a unit's coordinates. The unit behind those in use is an emulation's; depths are compared with an r that
-// is divided as the shadow's own coordinates are.
+// is divided as the shadow's own coordinates are, and a q undoes for patterns what w does.
 inline uint32_t KindOf(const GLContext* context, int unit) {
     const uint32_t kinds = context->textures.kinds;
     return unit < context->textures.activeCount                  ? kinds >> 4 * unit & 15
            : context->hw.emulation == Emulation::DepthComparison ? kinds >> 4 * context->hw.shadowUnit & 15
+           : ChipFamily == 2048 && NeedsW(context)               ? uint32_t(KindProjective)
                                                                  : uint32_t(KindPlane);
 }
 

@@ -70,7 +70,7 @@ using QuadProc = void (*)(GLContext*, Vertex*, Vertex*, Vertex*, Vertex*);
 // What the chip draws through a texture of the driver's own, on the unit behind those in use.
 enum class Emulation : uint8_t { None, SmoothPoints, LineStipple, PolygonStipple, DepthComparison };
 constexpr int EmulationCount = 5;
-// Those that run evenly over the window. They want it for themselves: the application uses no texture.
+// Those that run evenly over the window.
 constexpr bool IsPattern(Emulation emulation) {
     return emulation != Emulation::None && emulation != Emulation::DepthComparison;
 }

@@ -139,13 +139,13 @@ static void SetUpUnit(GLContext* context, int unit, uint32_t bits) {
 
 static void SetUpEmulation(GLContext* context, const EmulationImage& image) {
     const int unit = context->textures.activeCount;
-    const uint32_t noStage = ChipFamily == 1024 ? 4 : 0;
+    const uint32_t noStage = ChipFamily == 1024 && unit == 0 ? 4 : 0;
     const bool disc = context->hw.emulation == Emulation::SmoothPoints;  // the others repeat, texel by texel
-    const uint32_t control = disc ? (TEX_BORDER_S | TEX_MIRROR_S) * 3 | noStage
-                             : IsPattern(context->hw.emulation)
-                                 ? TEX_REPEAT_S * 3 | noStage
-                                 : TEX_REPEAT_S | TEX_EDGE_S << 1 | KindBits(context, unit);
-    SetUnitWord(context, unit, TEX_CONTROL, image.layout | control, TEX_DIRTY_CONTROL);
+    const uint32_t wrapping = disc                               ? (TEX_BORDER_S | TEX_MIRROR_S) * 3
+                              : IsPattern(context->hw.emulation) ? TEX_REPEAT_S * 3
+                                                                 : TEX_REPEAT_S | TEX_EDGE_S << 1;
+    SetUnitWord(context, unit, TEX_CONTROL, image.layout | wrapping | KindBits(context, unit) | noStage,
+                TEX_DIRTY_CONTROL);
     SetUnitWord(context, unit, TEX_FILTER, disc ? TEX_LINEAR_TEXELS | TEX_LINEAR_MAGNIFIED : 0, TEX_DIRTY_FILTER);
     SetUnitWord(context, unit, TEX_SIZE, SizeWord(int(image.width), int(image.height), 1), TEX_DIRTY_SIZE);
     SetUnitWord(context, unit, TEX_BORDER, 0, TEX_DIRTY_BORDER);

@@ -87,9 +87,13 @@ static void DrawWideLine(GLContext* context, Vertex* a, Vertex* b) {
 
 // ---- Through a texture of the driver's own -------------------------------------------------------------------------
 
-static void SetCoords(Vertex* vertex, float s, float t) {
-    vertex->texCoord[0][0] = s;
-    vertex->texCoord[0][1] = t;
+// Places in a pattern. It runs evenly over the window.
+static void SetCoords(const GLContext* context, Vertex* vertex, float s, float t) {
+    const float q = ChipFamily == 2048 && NeedsW(context) ? vertex->clip[3] : 1;
+    float* coords = vertex->texCoord[context->textures.activeCount];
+    coords[0] = s * q;
+    coords[1] = t * q;
+    coords[3] = q;
 }
 
 // Around the disc lies half a pixel more: its edges are soft.
@@ -100,7 +104,7 @@ static void DrawSmoothPoint(GLContext* context, Vertex* a) {
     for (int i = 0; i < 4; ++i) {
         const float x = corners[i][0] * (size + 1), y = corners[i][1] * (size + 1);
         quad[i] = MovedBy(a, x, y);
-        SetCoords(&quad[i], x / size + 0.5f, y / size + 0.5f);
+        SetCoords(context, &quad[i], x / size + 0.5f, y / size + 0.5f);
     }
     DrawQuad(context, quad);
 }
@@ -109,8 +113,8 @@ template <void Draw(GLContext*, Vertex*, Vertex*)>
 static void DrawStippledLine(GLContext* context, Vertex* a, Vertex* b) {
     float places[2];
     if (PlaceInStipple(context, a, b, places)) {
-        SetCoords(a, places[0], 0);
-        SetCoords(b, places[1], 0);
+        SetCoords(context, a, places[0], 0);
+        SetCoords(context, b, places[1], 0);
         Draw(context, a, b);
     }
 }
@@ -119,7 +123,7 @@ static void DrawStippledLine(GLContext* context, Vertex* a, Vertex* b) {
 static void DrawStippledTriangle(GLContext* context, Vertex* a, Vertex* b, Vertex* c) {
     const WindowTransform& window = context->window;
     for (Vertex* vertex : {a, b, c}) {
-        SetCoords(vertex, (vertex->window[0] - window.originXF) / 32,
+        SetCoords(context, vertex, (vertex->window[0] - window.originXF) / 32,
                   (float(window.drawableHeight) - (vertex->window[1] - window.originYF)) / 32);
     }
     DrawTriangle(context, a, b, c);

@@ -35,7 +35,7 @@ template <bool Specular, bool Fog, int Sets> struct PlainLayout {
     }
 };
 
-// The coordinates of a pattern run evenly over the window: nothing is divided by w.
+// A pattern alone runs evenly over the window: nothing is divided by w.
 template <bool Specular, bool Fog, int> struct EmulationLayout {
     static uint32_t* Write(const GLContext* context, uint32_t* out, const Vertex* vertex) {
         out = WriteColors<Specular, Fog>(WritePlace(context, out, vertex, 1), vertex);
@@ -126,10 +126,11 @@ static VertexFormatDesc BuildMixedFormat(const GLContext* context, bool secondWo
 
 HwEmitters FindWindowEmitters(const GLContext* context, PrimClass primClass) {
     const int second = (HasMode(context, RMF_COLOR_SUM) ? 1 : 0) + (HasMode(context, RMF_VERTEX_FOG) ? 2 : 0);
-    if (IsPattern(context->hw.emulation)) {
+    const bool pattern = IsPattern(context->hw.emulation);
+    if (pattern && !NeedsW(context)) {
         return {&EmulationRows[second], (ChipFamily == 2048 ? NewerFormats : OlderFormats).rows[second != 0][1]};
     }
-    if (ChipFamily == 2048 && AnyUnitOfKind(context, ThreeCoordinateKinds)) {
+    if (ChipFamily == 2048 && (pattern || AnyUnitOfKind(context, ThreeCoordinateKinds))) {
         return {&MixedRows[second], BuildMixedFormat(context, second != 0)};
     }
     const int sets = std::min(CoordinateSetsOf(context, primClass), MaxTextureUnits);

@@ -1,5 +1,6 @@
 // Stippled lines and polygons, and round points: what the chip draws through textures of the driver's own looks as the
 // processor draws it.
+#include <algorithm>
 #include <cmath>
 #include <cstring>
 #include <functional>
@@ -50,6 +51,23 @@ void Perspective() {
     glRotatef(50, 1, 1, 0);
 }
 
+void Mist() {
+    const float color[] = {0.2f, 0.4f, 1, 1};
+    glFogfv(GL_FOG_COLOR, color), glFogf(GL_FOG_DENSITY, 0.5f), glEnable(GL_FOG);
+}
+
+// Light and dark stripes that run over things.
+void Texture() {
+    const uint32_t texels[] = {0xFF4060FF, 0xFFFFFFFF, 0xFFFFFFFF, 0xFF4060FF};
+    const float across[] = {1.5f, 1, 0, 0};
+    glTexImage2D(GL_TEXTURE_2D, 0, GL_RGB8, 4, 1, 0, GL_RGBA, GL_UNSIGNED_BYTE, texels);
+    glTexParameteri(GL_TEXTURE_2D, GL_TEXTURE_MIN_FILTER, GL_LINEAR);
+    glTexGeni(GL_S, GL_TEXTURE_GEN_MODE, GL_OBJECT_LINEAR);
+    glTexGenfv(GL_S, GL_OBJECT_PLANE, across);
+    glEnable(GL_TEXTURE_GEN_S);
+    glEnable(GL_TEXTURE_2D);
+}
+
 const struct {
     const char* name;
     void (*draw)();
@@ -60,6 +78,14 @@ const struct {
     {"polygons", [] { StipplePolygons(7), Star(GL_TRIANGLES, 30); }},
     {"polygons in perspective", [] { Perspective(), StipplePolygons(5), Star(GL_QUADS, 16); }},
     {"lines in perspective", [] { Perspective(), StippleLines(2, 0x3333), Star(GL_LINE_STRIP, 16); }},
+    {"polygons in the mist", [] { Perspective(), Mist(), StipplePolygons(5), Star(GL_QUADS, 16); }},
+    {"lines in the mist", [] { Perspective(), Mist(), StippleLines(2, 0x3333), Star(GL_LINE_STRIP, 16); }},
+    {"textured polygons", [] { Texture(), StipplePolygons(5), Star(GL_QUADS, 16); }},
+    {"textured polygons in perspective", [] { Perspective(), Texture(), StipplePolygons(5), Star(GL_QUADS, 16); }},
+    {"textured lines in the mist",
+     [] { Texture(), Mist(), StippleLines(2, 0x3333), glLineWidth(3), Star(GL_LINE_LOOP, 16); }},
+    {"textured points in the mist",
+     [] { Perspective(), Texture(), Mist(), glEnable(GL_POINT_SMOOTH), glPointSize(9), Star(GL_POINTS, 16); }},
     {"both",
      [] {
          StippleLines(1, 0x5555), StipplePolygons(3);
@@ -96,6 +122,7 @@ protected:
     }
 };
 FOR_EACH_CHIP(Stipples);
+FOR_OTHER_CHIPS(Stipples);
 
 TEST_P(Stipples, LookAsTheProcessorDrawsThem) {
     for (const auto& scene : Scenes) {
@@ -107,6 +134,26 @@ TEST_P(Stipples, LookAsTheProcessorDrawsThem) {
         }
         EXPECT_GT(drawn, 100) << scene.name;
         EXPECT_LE(different, drawn / 8) << scene.name;  // single pixels of slanting lines
+    }
+}
+
+// Only the older ones can't, beside textures or fog in perspective.
+TEST_P(Stipples, AreTheWorkOfTheChip) {
+    constexpr uint32_t setUp = 0x36808AE8;  // of a primitive
+    const bool older = GetParam().index == 7 || GetParam().index == 18;
+    for (const bool perspective : {false, true}) {
+        TestWindow window({.client = {0, 0, 120, 75}});
+        if (perspective) {
+            Perspective();
+        }
+        Texture(), Mist(), StipplePolygons(5);
+        glFinish();
+        Sim::ClearStream();
+        Star(GL_QUADS, 4);
+        glFinish();
+        const std::vector<uint32_t> words = Sim::Stream();
+        const bool byChip = std::find(words.begin(), words.end(), setUp) != words.end();
+        EXPECT_EQ(byChip, !older || !perspective) << perspective;
     }
 }
 
