@@ -6,7 +6,7 @@
 
 class GlWindow {
 public:
-    GlWindow() {
+    explicit GlWindow(int depthBits = 24) {
         WNDCLASSA windowClass = {};
         windowClass.style = CS_OWNDC;
         windowClass.lpfnWndProc = DefWindowProcA;
@@ -18,7 +18,7 @@ public:
         HDC dc = GetDC(window);
         PIXELFORMATDESCRIPTOR format = {sizeof format, 1, PFD_DRAW_TO_WINDOW | PFD_SUPPORT_OPENGL | PFD_DOUBLEBUFFER};
         format.cColorBits = 32;
-        format.cDepthBits = 24;
+        format.cDepthBits = BYTE(depthBits);
         SetPixelFormat(dc, ChoosePixelFormat(dc, &format), &format);
         wglMakeCurrent(dc, wglCreateContext(dc));
         Sim::SetEngineDrawing(false);

@@ -50,6 +50,28 @@ static void CopyUpwards(benchmark::State& state) {
 }
 BENCHMARK(CopyUpwards);
 
+// Images whose texels have other components, or fewer bits.
+static void Load(benchmark::State& state, GLenum texels, GLenum format, GLenum type) {
+    const GlWindow window;
+    const std::vector<char> pixels(size_t(Size) * Size * 4, 100);
+    for (auto _ : Measure(state, "Copy/4 bytes")) {
+        glTexImage2D(GL_TEXTURE_2D, 0, GLint(texels), Size, Size, 0, format, type, pixels.data());
+    }
+}
+BENCHMARK_CAPTURE(Load, RGB5 from 565, GL_RGB5, GL_RGB, GL_UNSIGNED_SHORT_5_6_5);
+BENCHMARK_CAPTURE(Load, RGBA4 from 4444, GL_RGBA4, GL_RGBA, GL_UNSIGNED_SHORT_4_4_4_4);
+BENCHMARK_CAPTURE(Load, RGBA8 from BGRA words, GL_RGBA8, GL_BGRA, GL_UNSIGNED_INT_8_8_8_8_REV);
+
+// Reflections, and shadow maps.
+static void CopyToTexture(benchmark::State& state, GLenum texels) {
+    const GlWindow window(16);
+    for (auto _ : Measure(state, "Copy/4 bytes")) {
+        glCopyTexImage2D(GL_TEXTURE_2D, 0, texels, 0, 0, Size, Size / 2, 0);
+    }
+}
+BENCHMARK_CAPTURE(CopyToTexture, RGB, GL_RGB);
+BENCHMARK_CAPTURE(CopyToTexture, Depth16, GL_DEPTH_COMPONENT16);
+
 constexpr int Letters = 64;
 
 // A letter of 8 x 13 from a list, as fonts have them.

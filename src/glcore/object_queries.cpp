@@ -146,18 +146,6 @@ template <class T> static void QueryTexLevel(GLenum target, GLint level, GLenum 
     result.Write(params);
 }
 
-// The formats that a packed type has room for.
-static bool FormatFitsType(GLenum format, GLenum type) {
-    switch (type) {
-        case GL_UNSIGNED_BYTE_3_3_2: return format == GL_RGB || format == GL_BGR;
-        case GL_UNSIGNED_SHORT_4_4_4_4:
-        case GL_UNSIGNED_SHORT_5_5_5_1:
-        case GL_UNSIGNED_INT_8_8_8_8:
-        case GL_UNSIGNED_INT_10_10_10_2: return format == GL_RGBA || format == GL_BGRA || format == GL_ABGR_EXT;
-        default: return true;
-    }
-}
-
 void APIENTRY ExecGetTexImage(GLenum target, GLint level, GLenum format, GLenum type, GLvoid* pixels) {
     GLContext* context = GetContextOutsideBegin();
     if (!context) {
@@ -172,13 +160,11 @@ void APIENTRY ExecGetTexImage(GLenum target, GLint level, GLenum format, GLenum 
     }
     const bool formatKnown = (format >= GL_DEPTH_COMPONENT && format <= GL_LUMINANCE_ALPHA) || format == GL_ABGR_EXT ||
                              format == GL_BGR || format == GL_BGRA;
-    const bool typeKnown =
-        (type >= GL_BYTE && type <= GL_FLOAT) || (type >= GL_UNSIGNED_BYTE_3_3_2 && type <= GL_UNSIGNED_INT_10_10_10_2);
-    if (!formatKnown || !typeKnown) {
+    if (!formatKnown || type == GL_BITMAP) {
         return SetGLError(GL_INVALID_ENUM);
     }
-    if (!FormatFitsType(format, type)) {
-        return SetGLError(GL_INVALID_OPERATION);
+    if (const GLenum error = CheckPixelType(format, type)) {
+        return SetGLError(error);
     }
     const SharedTexturesLock lock(context);
     const TextureLevel& source = object->faces[TextureFaceOf(target)][level];

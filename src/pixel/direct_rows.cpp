@@ -1,10 +1,12 @@
-// Bytes of colours, and 16-bit depths, that go straight into a buffer's memory or out of it.
+// Images that go straight into a buffer's memory, and the buffer's pixels as an image.
 #include "pixel/direct_rows.h"
 
 #include <algorithm>
-#include <array>
 
 #include "glcore/glcore.h"
+#include "pixel/component_tables.h"
+#include "pixel/packed_types.h"
+#include "swrast/runs.h"
 
 namespace {
 
@@ -89,14 +91,19 @@ int RowOfFormat(GLenum format) {
     }
 }
 
-DrawRowProc ChooseDrawRow(const GLContext* context, const PixelSpanInfo* span) {
+// Whether colours go into one buffer as they are, but for the alpha test.
+bool ReplacesPixels(const GLContext* context) {
     constexpr uint32_t fragmentWork =
         RMF_DEPTH | RMF_TEXTURE | RMF_POLYGON_STIPPLE | RMF_STENCIL | RMF_LOGIC_OP | RMF_BLEND | RMF_WRITE_MASK;
+    return context->visual.rgba && context->buffers.draw->record && !HasMode(context, fragmentWork) &&
+           !(context->state.enable.bits & EnableFog) && !context->buffers.frontAndBack && context->buffers.drawBits;
+}
+
+DrawRowProc ChooseDrawRow(const GLContext* context, const PixelSpanInfo* span) {
     const int format = RowOfFormat(span->src.format);
     const SwColorBuffer* buffer = context->buffers.draw;
-    if (format < 0 || span->src.type != GL_UNSIGNED_BYTE || !context->visual.rgba || !buffer->record ||
-        context->pixel.modes & PixelModifyColor || HasMode(context, fragmentWork) ||
-        context->state.enable.bits & EnableFog || context->buffers.frontAndBack || !context->buffers.drawBits) {
+    if (format < 0 || span->src.type != GL_UNSIGNED_BYTE || !ReplacesPixels(context) ||
+        (span->transferOn && context->pixel.modes & PixelModifyColor)) {
         return nullptr;
     }
     const bool dither = HasMode(context, RMF_DITHER), alphaTest = HasMode(context, RMF_ALPHA_TEST);
@@ -162,6 +169,11 @@ void DrawInside(const Target& target, const PixelSpanInfo* span, DrawRowProc dra
 
 }  // namespace
 
+bool CopiesBytes(const GLContext* context) {
+    return ReplacesPixels(context) && context->buffers.draw->record->bytesPerPixel == 4 &&
+           !HasMode(context, RMF_ALPHA_TEST);
+}
+
 bool DrawPixelsDirect(GLContext* context, const PixelSpanInfo* span) {
     if (!IsUnit(span->zoomX) || !IsUnit(span->zoomY) || span->src.swapBytes) {
         return false;
@@ -188,70 +200,62 @@ bool DrawPixelsDirect(GLContext* context, const PixelSpanInfo* span) {
     return true;
 }
 
-// ---- Colours out of a buffer ---------------------------------------------------------------------------------------
+// ---- Out of a buffer -----------------------------------------------------------------------------------------------
 
-// What the fields of a 16-bit pixel stand for.
-template <int Bits> constexpr auto FieldBytes = [] {
-    constexpr int max = (1 << Bits) - 1;
-    std::array<uint8_t, max + 1> bytes{};
-    for (int i = 0; i <= max; ++i) {
-        bytes[size_t(i)] = uint8_t((i * 510 + max) / (2 * max));
+// Whether all of a rectangle is the window's. What other windows cover of the screen reads as black.
+static bool IsOwn(const GLContext* context, const BufferRecord* record, const PixelSpanInfo* span) {
+    const DrawableBuffers* drawable = context->buffers.drawable;
+    if (record != &drawable->front || context->visual.memoryDC) {
+        return true;
     }
-    return bytes;
-}();
-
-// A pixel of 2 or 4 bytes as 0xAARRGGBB.
-template <int Stored> static uint32_t LoadColor(const uint8_t* from) {
-    if constexpr (Stored == 4) {
-        return Load<uint32_t>(from);
-    }
-    const uint32_t word = Load<uint16_t>(from);
-    return uint32_t(FieldBytes<5>[word >> 11]) << 16 | uint32_t(FieldBytes<6>[word >> 5 & 0x3F]) << 8 |
-           FieldBytes<5>[word & 0x1F];
+    const int x = int(span->readX) - context->window.originX, y = int(span->readY) - context->window.originY;
+    const int top = context->window.yInverted ? y - span->height + 1 : y;
+    const RECT* visible = drawable->clipRects;
+    return drawable->clipRectCount == 1 && visible->left <= x && visible->top <= top &&
+           visible->right >= x + span->width && visible->bottom >= top + span->height;
 }
 
-// To pixels of N bytes.
-template <int Stored, int N, bool BlueFirst>
-static void ReadRow(const uint8_t* from, uint8_t* to, int count, uint32_t fixedBits) {
-    if (Stored == 4 && N == 4 && BlueFirst && !fixedBits) {  // they lie in memory as the application wants them
-        memcpy(to, from, size_t(count) * 4);
-        return;
+// What the pixels of a buffer are in memory, as the source of a transfer: colours, or depths where they are wanted as
+// they are. Without elements the steps have to read them.
+static PixelImageDesc StoredForm(const GLContext* context, const BufferRecord& record, const PixelImageDesc& wanted) {
+    if (FindColorFormat(wanted.format) < 0) {
+        const DepthWords words = context->buffers.depth.words;
+        const bool isShort = words == DepthWords::Integer16;
+        const GLenum format = isShort ? GL_DEPTH_COMPONENT16 : GL_DEPTH_COMPONENT32;
+        const bool same = (isShort || words == DepthWords::Integer32) &&
+                          (wanted.format == GL_DEPTH_COMPONENT || wanted.format == format) &&
+                          wanted.type == GLenum(isShort ? GL_UNSIGNED_SHORT : GL_UNSIGNED_INT);
+        return {.format = wanted.format, .type = wanted.type, .elements = same, .elementBytes = record.bytesPerPixel};
     }
-    for (; count > 0; --count, from += Stored, to += N) {
-        const uint32_t word = LoadColor<Stored>(from) | fixedBits;
-        to[BlueFirst ? 2 : 0] = uint8_t(word >> 16);
-        to[1] = uint8_t(word >> 8);
-        to[BlueFirst ? 0 : 2] = uint8_t(word);
-        if (N == 4) {
-            to[3] = uint8_t(word >> 24);
+    const Visual& visual = context->visual;
+    if (visual.rgba && HasFewBits(wanted.type)) {
+        if (record.bytesPerPixel == 4 && visual.redMask == 0xFF0000 && visual.alphaMask) {
+            return {.format = GL_BGRA, .type = GL_UNSIGNED_BYTE, .elements = 4, .elementBytes = 1};
+        }
+        if (record.bytesPerPixel == 2 && visual.redMask == 0xF800) {
+            return {.format = GL_RGB, .type = GL_UNSIGNED_SHORT_5_6_5, .elements = 1, .elementBytes = 2};
         }
     }
+    return {};
 }
 
-bool ReadPixelsDirect(GLContext* context, const PixelSpanInfo* span) {
-    static constexpr decltype(&ReadRow<4, 3, false>) readRows[][2] = {{ReadRow<4, 3, false>, ReadRow<2, 3, false>},
-                                                                      {ReadRow<4, 3, true>, ReadRow<2, 3, true>},
-                                                                      {ReadRow<4, 4, false>, ReadRow<2, 4, false>},
-                                                                      {ReadRow<4, 4, true>, ReadRow<2, 4, true>}};
-    const int format = RowOfFormat(span->dst.format);
-    const SwColorBuffer* buffer = context->buffers.read;
-    const DrawableBuffers* drawable = context->buffers.drawable;
-    // What of the front buffer isn't the window's reads as black.
-    if (format < 0 || span->dst.type != GL_UNSIGNED_BYTE || !buffer->record || buffer->record == &drawable->front ||
-        !buffer->record->address || context->pixel.modes & PixelModifyColor) {
+bool ReadPixelsDirect(GLContext* context, PixelSpanInfo* span) {
+    const SwBuffer* buffer = context->buffers.read;
+    if (FindColorFormat(span->dst.format) < 0) {
+        buffer = &context->buffers.depth;
+    }
+    const BufferRecord* record = buffer->record;
+    if (!record || !record->address || !IsOwn(context, record, span)) {
         return false;
     }
-    const bool isShort = buffer->record->bytesPerPixel == 2;
-    if (context->visual.redMask != (isShort ? 0xF800u : 0xFF0000u) ||
-        (!isShort && buffer->record->bytesPerPixel != 4)) {
+    PixelImageDesc stored = StoredForm(context, *record, span->dst);
+    if (!stored.elements) {
         return false;
     }
-    const Target target(context, buffer);
-    const int step = context->window.yInverted ? -1 : 1;
-    const uint32_t fixedBits = context->visual.alphaMask ? 0 : 0xFF000000;
-    for (int row = 0; row < span->height; ++row) {
-        readRows[format][isShort](target.At(int(span->readX), int(span->readY) + row * step),
-                                  span->dst.start + row * span->dst.rowStride, span->width, fixedBits);
-    }
+    stored.groupBytes = record->bytesPerPixel;
+    stored.start = PixelAddress(context, *buffer, int(span->readX), int(span->readY));
+    stored.rowStride = context->window.yInverted ? -record->pitchBytes : record->pitchBytes;
+    span->src = stored;
+    TransferImage(context, span);
     return true;
 }

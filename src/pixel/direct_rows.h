@@ -4,5 +4,7 @@
 
 #include "context/context.h"
 
+// Whether images of bytes are copied, as long as no zoom applies.
+bool CopiesBytes(const GLContext* context);
 bool DrawPixelsDirect(GLContext* context, const PixelSpanInfo* span);
-bool ReadPixelsDirect(GLContext* context, const PixelSpanInfo* span);
+bool ReadPixelsDirect(GLContext* context, PixelSpanInfo* span);

@@ -1,4 +1,7 @@
 // Moves images between memory and memory, and out of the framebuffer: what textures, colour tables and glReadPixels do.
+#include <algorithm>
+
+#include "pixel/component_tables.h"
 #include "pixel/direct_rows.h"
 #include "pixel/span_chain.h"
 
@@ -11,10 +14,12 @@ static void MoveImage(GLContext* context, PixelSpanInfo* span, RowBuffers& buffe
 
 void TransferImage(GLContext* context, PixelSpanInfo* span) {
     BuildSpanChain(context, span, PixelOperation::ImageToImage);
-    RowBuffers buffers(context, span->width);
+    RowBuffers buffers(context, std::max(span->width, 256));
     if (!buffers.Valid()) {
         return;
     }
+    ComponentTables tables;
+    tables.ShortenChain(context, span, buffers);
     for (int image = 0; image < span->depth; ++image) {
         MoveImage(context, span, buffers, span->src.start + image * span->src.imageStride,
                   span->dst.start + image * span->dst.imageStride);

@@ -30,6 +30,15 @@ int BytesPerElement(GLenum type) {
     }
 }
 
+GLenum CheckPixelType(GLenum format, GLenum type) {
+    if (type < GL_BYTE || !BytesPerElement(type)) {  // the driver's own types come first
+        return GL_INVALID_ENUM;
+    }
+    const int packed = FindPackedType(type), color = FindColorFormat(format);
+    const bool fits = packed < 0 || (color >= 0 && ColorFormats[color].count == PackedTypes[packed].count);
+    return fits ? GL_NO_ERROR : GL_INVALID_OPERATION;
+}
+
 // ---- Layout --------------------------------------------------------------------------------------------------------
 
 static void TakeStore(PixelImageDesc* image, const PixelStoreState& store, int width, int height) {
@@ -80,7 +89,20 @@ static uint64_t RoundUp(uint64_t size, int alignment) {
     return (size + uint64_t(alignment) - 1) & ~uint64_t(alignment - 1);
 }
 
+// Words of four bytes are bytes as well, which more roads take.
+static void SplitWords(PixelImageDesc* image) {
+    if (image->type == GL_UNSIGNED_INT_8_8_8_8 && image->format != GL_BGRA) {
+        image->format = image->format == GL_RGBA ? GL_ABGR_EXT : GL_RGBA;
+        image->type = GL_UNSIGNED_BYTE;
+    } else if (image->type == GL_UNSIGNED_INT_8_8_8_8_REV) {
+        image->type = GL_UNSIGNED_BYTE;
+    }
+}
+
 static void LayOut(PixelImageDesc* image) {
+    if (!image->swapBytes) {
+        SplitWords(image);
+    }
     image->elements = ElementsPerPixel(image->format, image->type);
     image->elementBytes = BytesPerElement(image->type);
     image->groupBytes = image->elements * image->elementBytes;

@@ -21,6 +21,8 @@ void MoveRasterPosition(GLContext*, float x, float y);
 // Whoever moves an image describes both ends, lays them out, and calls one of the transfers.
 
 int BytesPerElement(GLenum type);  // 0 for no type
+// The error of an application's type for pixels of a format, or GL_NO_ERROR. Who takes GL_BITMAP is another question.
+GLenum CheckPixelType(GLenum format, GLenum type);
 
 // Describe an image of the application, under its unpack or its pack state; but for the images that are skipped.
 void InitUnpackSpanInfo(GLContext* context, PixelSpanInfo* span, int width, int height, int depth, GLenum format,

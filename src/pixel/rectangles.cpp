@@ -6,6 +6,7 @@
 #include "glcore/glcore.h"
 #include "icd/entries.h"
 #include "pixel/clipping.h"
+#include "pixel/component_tables.h"
 #include "pixel/direct_rows.h"
 #include "pixel/packed_types.h"
 #include "pixel/span_chain.h"
@@ -78,19 +79,42 @@ static void DrawBySteps(GLContext* context, PixelSpanInfo* span) {
     }
 }
 
+// Draws an image, or a copy of the read buffer, by way of bytes in memory. False: it has to go by steps.
+static bool DrawByBytes(GLContext* context, PixelSpanInfo* span, PixelOperation operation) {
+    Scratch<uint32_t, UsualRow> image(context, size_t(span->width) * size_t(span->height));
+    PixelSpanInfo moving = *span;
+    moving.dst = {.format = GL_BGRA,
+                  .type = GL_UNSIGNED_BYTE,
+                  .base = reinterpret_cast<uint8_t*>(image.Data()),
+                  .rowLength = span->width,
+                  .alignment = 1};
+    ComputeDstImageLayout(&moving);
+    if (!image.Data() || (operation == PixelOperation::Copy && !ReadPixelsDirect(context, &moving))) {
+        return false;
+    }
+    if (operation == PixelOperation::Draw) {
+        TransferImage(context, &moving);
+    }
+    span->src = moving.dst;
+    span->transferOn = false;
+    if (!DrawPixelsDirect(context, span)) {
+        DrawBySteps(context, span);
+    }
+    return true;
+}
+
 static void DrawPixels(GLContext* context, GLsizei width, GLsizei height, GLenum format, GLenum type,
                        const void* pixels) {
     const uint32_t mask = DrawLockMask(context, format);
     const TextureReading textures(context);
     LockBuffers(context, mask);
-    PixelSpanInfo span = {};
-    span.width = width;
-    span.height = height;
+    PixelSpanInfo span = {.width = width, .height = height, .depth = 1};
     DescribeDrawing(context, &span, format);
     DescribeClientImage(context, &span, format, type, pixels);
     if (pixels && ClipDrawRectangle(context, &span)) {
         ComputeSrcImageLayout(&span);
-        if (!DrawPixelsDirect(context, &span)) {
+        const bool inBytes = FindColorFormat(span.dst.format) >= 0 && HasFewBits(span.src.type) && CopiesBytes(context);
+        if (!DrawPixelsDirect(context, &span) && !(inBytes && DrawByBytes(context, &span, PixelOperation::Draw))) {
             DrawBySteps(context, &span);
         }
     }
@@ -115,7 +139,8 @@ static void ReadPixels(GLContext* context, GLint x, GLint y, GLsizei width, GLsi
         return;
     }
     ComputeDstImageLayout(&span);
-    if (!ReadPixelsDirect(context, &span)) {
+    const bool isSum = format == GL_LUMINANCE || format == GL_LUMINANCE_ALPHA;
+    if (isSum || !ReadPixelsDirect(context, &span)) {
         BuildSpanChain(context, &span, PixelOperation::Read);
         MoveFramebufferRows(context, &span);
     }
@@ -146,27 +171,6 @@ static bool CopyOverlaps(const GLContext* context, const PixelSpanInfo* span) {
     };
     const int64_t lowestRow = context->window.yInverted ? span->readY - span->height + 1 : span->readY;
     return meets(span->columns, span->readX, span->width) && meets(span->rows, lowestRow, span->height);
-}
-
-// Colours of whole bytes go through memory as an application's image would. False: they have to go by steps.
-static bool CopyBytes(GLContext* context, PixelSpanInfo* span) {
-    const BufferRecord* record = context->buffers.read->record;
-    if (span->dst.format != GL_RGBA || !record || record->bytesPerPixel != 4) {
-        return false;
-    }
-    Scratch<uint32_t, UsualRow> saved(context, size_t(span->width) * size_t(span->height));
-    auto* bytes = reinterpret_cast<uint8_t*>(saved.Data());
-    PixelSpanInfo reading = *span;
-    reading.dst = {.format = GL_BGRA, .type = GL_UNSIGNED_BYTE, .start = bytes, .rowStride = span->width * 4};
-    if (!bytes || !ReadPixelsDirect(context, &reading)) {
-        return false;
-    }
-    span->src = {.format = GL_BGRA, .type = GL_UNSIGNED_BYTE, .base = bytes, .rowLength = span->width, .alignment = 1};
-    ComputeSrcImageLayout(span);
-    if (!DrawPixelsDirect(context, span)) {
-        DrawBySteps(context, span);
-    }
-    return true;
 }
 
 static void CopyBySteps(GLContext* context, PixelSpanInfo* span) {
@@ -208,7 +212,9 @@ static void CopyPixels(GLContext* context, GLint x, GLint y, GLsizei width, GLsi
         return;
     }
     span.scaleToBuffer = span.transferOn = true;
-    if (!CopyBytes(context, &span)) {
+    const BufferRecord* record = context->buffers.read->record;
+    const bool inBytes = span.dst.format == GL_RGBA && record && record->bytesPerPixel == 4;
+    if (!(inBytes && DrawByBytes(context, &span, PixelOperation::Copy))) {
         CopyBySteps(context, &span);
     }
 }
@@ -219,7 +225,7 @@ static bool IsReadableColor(GLenum format) {
     return FindColorFormat(format) >= 0 && format != GL_INTENSITY && format != FormatTableLuminanceAlpha;
 }
 
-// The error of a format and a type, or GL_NO_ERROR. The reversed types and 5-6-5 come with textures alone.
+// The error of a format and a type, or GL_NO_ERROR.
 static GLenum CheckFormat(const GLContext* context, GLenum format, GLenum type, bool reading) {
     const bool isIndex = format == GL_COLOR_INDEX || format == GL_STENCIL_INDEX;
     const Visual& visual = context->visual;
@@ -231,16 +237,10 @@ static GLenum CheckFormat(const GLContext* context, GLenum format, GLenum type, 
     if (!isIndex && format != GL_DEPTH_COMPONENT && !IsReadableColor(format)) {
         return GL_INVALID_ENUM;
     }
-    switch (type) {
-        case GL_BITMAP: return isIndex ? GL_NO_ERROR : reading ? GL_INVALID_OPERATION : GL_INVALID_ENUM;
-        case GL_UNSIGNED_BYTE_3_3_2: return format == GL_RGB || format == GL_BGR ? GL_NO_ERROR : GL_INVALID_OPERATION;
-        case GL_UNSIGNED_SHORT_4_4_4_4:
-        case GL_UNSIGNED_SHORT_5_5_5_1:
-        case GL_UNSIGNED_INT_8_8_8_8:
-        case GL_UNSIGNED_INT_10_10_10_2:
-            return format == GL_RGBA || format == GL_ABGR_EXT || format == GL_BGRA ? GL_NO_ERROR : GL_INVALID_OPERATION;
-        default: return type >= GL_BYTE && type <= GL_FLOAT ? GL_NO_ERROR : GL_INVALID_ENUM;
+    if (type == GL_BITMAP && !isIndex) {
+        return reading ? GL_INVALID_OPERATION : GL_INVALID_ENUM;
     }
+    return CheckPixelType(format, type);
 }
 
 // What every pixel command does first: the calling thread's context with its state valid, or null with the error

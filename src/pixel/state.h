@@ -64,6 +64,7 @@ struct PixelImageDesc {
 };
 
 struct PixelSpanInfo;
+struct ComponentTables;
 // The steps of a transfer; each works on one row.
 using SpanModifier = void (*)(GLContext*, PixelSpanInfo*, const void* in, void* out);
 using SpanReader = void (*)(GLContext*, PixelSpanInfo*, void* out);
@@ -93,8 +94,9 @@ struct PixelSpanInfo {
     SpanReader reader;
     SpanModifier modifiers[13];
     SpanWriter writer;
-    bool scaleToBuffer;  // colours travel in the colour buffer's units, not from 0 to 1
-    bool transferOn;     // glPixelTransfer applies
+    const ComponentTables* tables;  // of the step that looks pixels up
+    bool scaleToBuffer;             // colours travel in the colour buffer's units, not from 0 to 1
+    bool transferOn;                // glPixelTransfer applies
 };
 
 // A glBitmap call without its bits, as display lists keep it.

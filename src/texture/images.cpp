@@ -14,24 +14,11 @@ GLenum CheckPixelFormat(GLenum format, GLenum type) {
     const bool isColor = (format >= GL_RED && format <= GL_LUMINANCE_ALPHA) || format == GL_ABGR_EXT ||
                          format == GL_BGR || format == GL_BGRA;
     const bool isFormat = isColor || format == GL_COLOR_INDEX || format == GL_DEPTH_COMPONENT;
-    switch (type) {
-        case GL_BITMAP: return format == GL_COLOR_INDEX ? GL_NO_ERROR : GL_INVALID_ENUM;
-        case GL_UNSIGNED_BYTE_3_3_2:
-        case GL_UNSIGNED_BYTE_2_3_3_REV:
-        case GL_UNSIGNED_SHORT_5_6_5:
-        case GL_UNSIGNED_SHORT_5_6_5_REV:
-            return format == GL_RGB || format == GL_BGR ? GL_NO_ERROR : GL_INVALID_OPERATION;
-        case GL_UNSIGNED_SHORT_4_4_4_4:
-        case GL_UNSIGNED_SHORT_4_4_4_4_REV:
-        case GL_UNSIGNED_SHORT_5_5_5_1:
-        case GL_UNSIGNED_SHORT_1_5_5_5_REV:
-        case GL_UNSIGNED_INT_8_8_8_8:
-        case GL_UNSIGNED_INT_8_8_8_8_REV:
-        case GL_UNSIGNED_INT_10_10_10_2:
-        case GL_UNSIGNED_INT_2_10_10_10_REV:
-            return format == GL_RGBA || format == GL_ABGR_EXT || format == GL_BGRA ? GL_NO_ERROR : GL_INVALID_OPERATION;
-        default: return isFormat && type >= GL_BYTE && type <= GL_FLOAT ? GL_NO_ERROR : GL_INVALID_ENUM;
+    if (type == GL_BITMAP) {
+        return format == GL_COLOR_INDEX ? GL_NO_ERROR : GL_INVALID_ENUM;
     }
+    const GLenum error = CheckPixelType(format, type);
+    return !error && !isFormat ? GLenum(GL_INVALID_ENUM) : error;
 }
 
 namespace {

@@ -74,6 +74,14 @@ TEST_F(PixelRectangles, ComeInEveryFormat) {
         {GL_BGRA, GL_UNSIGNED_SHORT_5_5_5_1, 0xF801, 0, 0, 255},
         {GL_RGBA, GL_UNSIGNED_INT_8_8_8_8, 0x0A141EFF, 10, 20, 30},
         {GL_RGBA, GL_UNSIGNED_INT_10_10_10_2, 0xFFC00003, 255, 0, 0},
+        {GL_RGB, GL_UNSIGNED_BYTE_2_3_3_REV, 0x07, 255, 0, 0},
+        {GL_RGB, GL_UNSIGNED_SHORT_5_6_5, 0xF81F, 255, 0, 255},
+        {GL_BGR, GL_UNSIGNED_SHORT_5_6_5_REV, 0x001F, 0, 0, 255},
+        {GL_RGBA, GL_UNSIGNED_SHORT_4_4_4_4_REV, 0xFF0F, 255, 0, 255},
+        {GL_BGRA, GL_UNSIGNED_SHORT_1_5_5_5_REV, 0xFC00, 255, 0, 0},
+        {GL_BGRA, GL_UNSIGNED_INT_8_8_8_8_REV, 0xFF0A141E, 10, 20, 30},
+        {GL_BGRA, GL_UNSIGNED_INT_8_8_8_8, 0x1E140AFF, 10, 20, 30},
+        {GL_RGBA, GL_UNSIGNED_INT_2_10_10_10_REV, 0xC00003FF, 255, 0, 0},
     };
     for (const auto& c : cases) {
         SCOPED_TRACE(testing::Message() << std::hex << c.format << " " << c.type << " " << c.word);
@@ -84,6 +92,11 @@ TEST_F(PixelRectangles, ComeInEveryFormat) {
         EXPECT_NEAR(drawn[0], c.red, 1);
         EXPECT_NEAR(drawn[1], c.green, 1);
         EXPECT_NEAR(drawn[2], c.blue, 1);
+        if (c.type >= GL_UNSIGNED_BYTE_3_3_2) {
+            uint32_t word = 0;
+            glReadPixels(0, 0, 1, 1, c.format, c.type, &word);
+            EXPECT_EQ(word, c.word);
+        }
     }
     const uint8_t colors[] = {10, 20, 30, 100, 100, 100};
     glPixelStorei(GL_UNPACK_ALIGNMENT, 1);
@@ -120,6 +133,57 @@ TEST_F(PixelRectangles, SwapAndTransfer) {
     EXPECT_EQ(draw(), (Bytes{191, 255, 50}));
     glPixelTransferf(GL_POST_COLOR_MATRIX_GREEN_SCALE, 1);
     EXPECT_EQ(draw(), (Bytes{191, 200, 50}));
+}
+
+// Large images are converted in other ways than small ones.
+TEST_F(PixelRectangles, AreTheSameWholeAndInParts) {
+    constexpr int size = 64, part = 4;
+    const struct {
+        GLenum format, type;
+    } cases[] = {{GL_RGB, GL_UNSIGNED_SHORT_5_6_5},
+                 {GL_BGRA, GL_UNSIGNED_SHORT_1_5_5_5_REV},
+                 {GL_RGBA, GL_UNSIGNED_SHORT_4_4_4_4},
+                 {GL_BGRA, GL_UNSIGNED_INT_8_8_8_8},
+                 {GL_BGRA, GL_UNSIGNED_INT_8_8_8_8_REV},
+                 {GL_RGB, GL_UNSIGNED_BYTE_3_3_2},
+                 {GL_LUMINANCE_ALPHA, GL_UNSIGNED_BYTE},
+                 {GL_ABGR_EXT, GL_UNSIGNED_BYTE},
+                 {GL_RGB, GL_UNSIGNED_BYTE},
+                 {GL_RED, GL_UNSIGNED_BYTE},
+                 {GL_RGBA, GL_UNSIGNED_INT_2_10_10_10_REV}};
+    std::vector<uint32_t> image(size * size);
+    for (size_t i = 0; i < image.size(); ++i) {
+        image[i] = uint32_t(i) * 2654435761u;
+    }
+    const float map[] = {1, 0.3f, 0};
+    glPixelMapfv(GL_PIXEL_MAP_G_TO_G, 3, map);
+    glPixelStorei(GL_UNPACK_ROW_LENGTH, size), glPixelStorei(GL_PACK_ROW_LENGTH, size);
+    glTexImage2D(GL_TEXTURE_2D, 0, GL_RGB5, size, size, 0, GL_RGBA, GL_UNSIGNED_BYTE, nullptr);
+    for (int i = 0; i < 2 * int(std::size(cases)); ++i) {
+        const auto [format, type] = cases[i / 2];
+        SCOPED_TRACE(testing::Message() << std::hex << format << " " << type << (i % 2 ? " transferred" : ""));
+        // Draws the image, has it become texels, and reads both back.
+        const auto move = [&](int step) {
+            std::vector<uint32_t> read(size * size), texels(size * size);
+            glPixelTransferi(GL_MAP_COLOR, i % 2), glPixelTransferf(GL_RED_SCALE, i % 2 ? 0.6f : 1);
+            for (int y = 0; y < size; y += step) {
+                for (int x = 0; x < size; x += step) {
+                    glPixelStorei(GL_UNPACK_SKIP_PIXELS, x), glPixelStorei(GL_UNPACK_SKIP_ROWS, y);
+                    glPixelStorei(GL_PACK_SKIP_PIXELS, x), glPixelStorei(GL_PACK_SKIP_ROWS, y);
+                    MoveTo(x, y);
+                    glDrawPixels(step, step, format, type, image.data());
+                    glTexSubImage2D(GL_TEXTURE_2D, 0, x, y, step, step, format, type, image.data());
+                    glReadPixels(x, y, step, step, format, type, read.data());
+                }
+            }
+            glPixelStorei(GL_PACK_SKIP_PIXELS, 0), glPixelStorei(GL_PACK_SKIP_ROWS, 0);
+            glGetTexImage(GL_TEXTURE_2D, 0, GL_RGB, GL_UNSIGNED_BYTE, texels.data());
+            read.insert(read.end(), texels.begin(), texels.end());
+            return read;
+        };
+        EXPECT_TRUE(move(size) == move(part));
+        EXPECT_EQ(glGetError(), GLenum(GL_NO_ERROR));
+    }
 }
 
 TEST_F(PixelRectangles, ZoomAndMirror) {
@@ -324,7 +388,9 @@ TEST_F(PixelRectangles, RefuseWrongArguments) {
         {false, 1, GL_RGB, GL_BITMAP, GL_INVALID_OPERATION},
         {false, 1, GL_COLOR_INDEX, GL_UNSIGNED_BYTE, GL_INVALID_OPERATION},
         {true, 1, GL_RGBA, GL_UNSIGNED_BYTE_3_3_2, GL_INVALID_OPERATION},
-        {true, 1, GL_RGB, GL_UNSIGNED_SHORT_5_6_5, GL_INVALID_ENUM},
+        {true, 1, GL_RGBA, GL_UNSIGNED_SHORT_5_6_5, GL_INVALID_OPERATION},
+        {false, 1, GL_RGB, GL_UNSIGNED_INT_8_8_8_8_REV, GL_INVALID_OPERATION},
+        {false, 1, GL_DEPTH_COMPONENT, GL_UNSIGNED_SHORT_5_6_5_REV, GL_INVALID_OPERATION},
         {true, 1, GL_INTENSITY, GL_UNSIGNED_BYTE, GL_INVALID_ENUM},
         {true, 1, GL_RGB, GL_DOUBLE, GL_INVALID_ENUM},
     };
