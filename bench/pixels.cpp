@@ -74,20 +74,26 @@ BENCHMARK_CAPTURE(CopyToTexture, Depth16, GL_DEPTH_COMPONENT16);
 
 constexpr int Letters = 64;
 
-// A letter of 8 x 13 from a list, as fonts have them.
-static void LettersFromLists(benchmark::State& state) {
+// A letter of 8 x 13 from a list, as fonts have them. Programs leave on what they draw the rest with.
+static void LettersFromLists(benchmark::State& state, GLenum on, const char* against) {
     const GlWindow window;
+    const GLubyte texel[4] = {255, 255, 255, 255};
+    glTexImage2D(GL_TEXTURE_2D, 0, GL_RGBA8, 1, 1, 0, GL_RGBA, GL_UNSIGNED_BYTE, texel);
+    glTexParameteri(GL_TEXTURE_2D, GL_TEXTURE_MIN_FILTER, GL_NEAREST);
+    glEnable(on);
     const GLubyte bits[13] = {0, 0, 0xC3, 0xC3, 0xC3, 0xC3, 0xFF, 0xC3, 0xC3, 0xC3, 0x66, 0x3C, 0x18};
     glPixelStorei(GL_UNPACK_ALIGNMENT, 1);
     glNewList(1, GL_COMPILE);
     glBitmap(8, 13, 0, 2, 10, 0, bits);
     glEndList();
     const std::vector<GLubyte> text(Letters, 1);
-    for (auto _ : Measure(state, "", Letters)) {
+    for (auto _ : Measure(state, against, Letters)) {
         glRasterPos2f(-1, 0);
         glCallLists(Letters, GL_UNSIGNED_BYTE, text.data());
     }
 }
-BENCHMARK(LettersFromLists);
+BENCHMARK_CAPTURE(LettersFromLists, Plain, GL_DITHER, "");
+BENCHMARK_CAPTURE(LettersFromLists, Fog, GL_FOG, "LettersFromLists/Plain");
+BENCHMARK_CAPTURE(LettersFromLists, Texture, GL_TEXTURE_2D, "LettersFromLists/Plain");
 
 BENCHMARK_MAIN();

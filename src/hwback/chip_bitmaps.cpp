@@ -8,6 +8,7 @@
 #include "hwback/hwback.h"
 #include "hwback/validators.h"
 #include "pixel/pixel.h"
+#include "texture/texture.h"
 
 constexpr int LargestTexture = 2048;
 constexpr uint32_t RingSize = 0x100000;
@@ -88,16 +89,28 @@ static void RestoreBitmapTextureState(GLContext* context) {
 
 // ---- Drawing -------------------------------------------------------------------------------------------------------
 
+static uint32_t PackBitmapColor(GLContext* context) {
+    const float(&plain)[4] = *context->state.rasterVertex.colors;
+    if (context->textures.activeCount == 0 && !(context->state.enable.bits & EnableFog)) {
+        return PackColorRGBA255(plain);
+    }
+    const TextureReading textures(context);
+    float color[4];
+    FindBitmapColor(context, color);
+    for (int c = 0; c < 4; ++c) {
+        color[c] /= context->colorScales.toBuffer[c];
+    }
+    return PackColorRGBA255(color);
+}
+
 // The corners lie between pixels, so that each pixel's centre meets the centre of its texel.
 static void WriteQuad(GLContext* context, const BitmapParams& params, const BitmapPlace& place,
-                      const BitmapTexture& texture) {
-    const Vertex& raster = context->state.rasterVertex;
+                      const BitmapTexture& texture, uint32_t color) {
     const float left = float(place.x - context->window.originX) - 0.5f, right = left + float(params.width);
     const float bottom = float(place.y - context->window.originY) + 0.5f, top = bottom - float(params.height);
     const float s = float(params.width) / float(texture.width), t = float(params.height) / float(texture.height);
     const float corners[4][4] = {{left, bottom, 0, 0}, {left, top, 0, t}, {right, top, s, t}, {right, bottom, s, 0}};
-    const uint32_t color = PackColorRGBA255(*raster.colors);
-    const uint32_t depth = FloatBits(raster.window[2]);
+    const uint32_t depth = FloatBits(context->state.rasterVertex.window[2]);
     WritePacketHeader(context, 6 * VertexWords);
     uint32_t* out = context->device.queue.cursor;
     for (int corner : {0, 1, 2, 0, 2, 3}) {
@@ -129,19 +142,26 @@ static void DrawBitmapAsTexture(GLContext* context, const BitmapParams& params, 
         if (!fits || !UploadBitmapTexture(context, params, bits, &texture)) {
             return RasterizeBitmapSw(context, params, bits);
         }
+        const uint32_t color = PackBitmapColor(context);
         SetHwClipRect(context, context->window.pixelBox);
         EmitFragmentHwState(context, OwnGroups);
         SetupBitmapTextureState(context, texture);
-        WriteQuad(context, params, place, texture);
+        WriteQuad(context, params, place, texture, color);
         RestoreBitmapTextureState(context);
     }
     MoveRasterPosition(context, params.xMove, params.yMove);
 }
 
+// Validation leaves out what the processor needs for textures while the chip draws everything.
+static void DrawFirstBitmap(GLContext* context, const BitmapParams& params, const GLubyte* bits) {
+    PickTextureProcs(context);
+    context->pixel.bitmap = DrawBitmapAsTexture;
+    DrawBitmapAsTexture(context, params, bits);
+}
+
 void PickHwBitmapProc(GLContext* context) {
-    const bool plain = !HasMode(context, RMF_FRONT_BUFFER) && !(context->state.enable.bits & EnableFog) &&
-                       context->textures.activeCount == 0 && !context->device.fsaaOn && !context->device.stereoOn;
-    const bool byChip = plain && context->renderMode == GL_RENDER && !FallsBack(context, PrimTriangles) &&
+    const bool byChip = !HasMode(context, RMF_FRONT_BUFFER) && !context->device.fsaaOn && !context->device.stereoOn &&
+                        context->renderMode == GL_RENDER && !FallsBack(context, PrimTriangles) &&
                         context->applicationId != AppConformTest;
-    context->pixel.bitmap = byChip ? DrawBitmapAsTexture : RasterizeBitmapSw;
+    context->pixel.bitmap = byChip ? DrawFirstBitmap : RasterizeBitmapSw;
 }

@@ -173,9 +173,11 @@ void ValidateHwState(GLContext* context) {
         if (Changed(context, DIRTY_LIGHTING | DIRTY_FOG | DIRTY_TEXTURE | DIRTY_STAGES)) {
             FindRegistersInUse(context);
         }
+        if (Changed(context, ShapeGroups | DIRTY_TEXTURE | DIRTY_STAGES)) {
+            PickHwBitmapProc(context);
+        }
         if (Changed(context, ShapeGroups)) {
             ChooseVertexRoad(context);
-            PickHwBitmapProc(context);
         }
     }
     if (DriverWorksOnVertices(context)) {

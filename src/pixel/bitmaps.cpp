@@ -27,15 +27,21 @@ BitmapPlace PlaceOfBitmap(const GLContext* context, const BitmapParams& params) 
             step};
 }
 
+void FindBitmapColor(GLContext* context, float color[4]) {
+    Fragment fragment;
+    for (int c = 0; c < 4; ++c) {
+        fragment.color[c] = (*context->state.rasterVertex.colors)[c] * context->colorScales.toBuffer[c];
+    }
+    ShadeRasterFragment(context, &fragment);
+    std::copy_n(fragment.color, 4, color);
+}
+
 // Draws a fragment for each bit that is set, as far as bitmaps may go.
 static void DrawBits(GLContext* context, const BitmapParams& params, const GLubyte* bits) {
     const Vertex& raster = context->state.rasterVertex;
     const Box box = context->window.Biased(context->window.pixelBox);
     Fragment fragment = {.z = Truncate<uint32_t>(double(raster.window[2]) * 0x1p32)};
-    for (int c = 0; c < 4; ++c) {
-        fragment.color[c] = (*raster.colors)[c] * context->colorScales.toBuffer[c];
-    }
-    ShadeRasterFragment(context, &fragment);
+    FindBitmapColor(context, fragment.color);
 
     const auto [x0, y0, step] = PlaceOfBitmap(context, params);
     const int64_t firstColumn = std::max<int64_t>(box.x0 - x0, 0);

@@ -15,6 +15,8 @@ struct BitmapPlace {
     int step;
 };
 BitmapPlace PlaceOfBitmap(const GLContext*, const BitmapParams& params);
+// The one colour of a bitmap, in the buffer's units: what textures and fog make of the raster position's.
+void FindBitmapColor(GLContext*, float color[4]);
 void MoveRasterPosition(GLContext*, float x, float y);
 
 // ---- Images ---------------------------------------------------------------------------------------------------------

@@ -69,13 +69,37 @@ const struct {
          Write(5, 25), glEnable(GL_CULL_FACE), Write(5, 35), glEnable(GL_SCISSOR_TEST), glScissor(0, 0, 30, 48);
          Write(20, 45), Triangle();
      }},
-    {"fog", [] { glEnable(GL_FOG), Write(5, 5), glDisable(GL_FOG), Write(5, 30); }},
+    {"fog",
+     [] {
+         glEnable(GL_FOG), glFogi(GL_FOG_MODE, GL_LINEAR), glFogf(GL_FOG_END, 2), Write(5, 5);
+         glRasterPos3f(-0.5f, 0.1f, -0.8f), glBitmap(Letter[0], Letter[1], 0, 0, 20, 0, LetterBits[0]);
+         glFogf(GL_FOG_END, 1), glBitmap(Letter[0], Letter[1], 0, 0, 0, 0, LetterBits[0]), Triangle();
+         glDisable(GL_FOG), Write(5, 50);
+     }},
     {"texture",
      [] {
          const uint8_t texel[] = {255, 128, 0, 255};
          glTexImage2D(GL_TEXTURE_2D, 0, GL_RGBA, 1, 1, 0, GL_RGBA, GL_UNSIGNED_BYTE, texel);
          glTexParameteri(GL_TEXTURE_2D, GL_TEXTURE_MIN_FILTER, GL_NEAREST);
          glEnable(GL_TEXTURE_2D), Write(5, 5), Triangle(), Write(20, 30);
+         const uint8_t other[] = {0, 128, 255, 255};
+         glTexSubImage2D(GL_TEXTURE_2D, 0, 0, 0, 1, 1, GL_RGBA, GL_UNSIGNED_BYTE, other), Write(5, 45);
+         glTexEnvi(GL_TEXTURE_ENV, GL_TEXTURE_ENV_MODE, GL_REPLACE), Write(30, 45), Triangle();
+     }},
+    {"two textures in fog",
+     [] {
+         const uint8_t texels[][4] = {{255, 128, 0, 255}, {0, 255, 255, 255}};
+         const auto setActive = ExtensionProc<PFNGLACTIVETEXTUREARBPROC>("glActiveTextureARB");
+         const auto setCoord = ExtensionProc<PFNGLMULTITEXCOORD2FARBPROC>("glMultiTexCoord2fARB");
+         glTexImage2D(GL_TEXTURE_2D, 0, GL_RGBA, 2, 1, 0, GL_RGBA, GL_UNSIGNED_BYTE, texels);
+         glTexParameteri(GL_TEXTURE_2D, GL_TEXTURE_MIN_FILTER, GL_NEAREST);
+         glTexParameteri(GL_TEXTURE_2D, GL_TEXTURE_MAG_FILTER, GL_NEAREST);
+         for (const GLenum unit : {GL_TEXTURE1_ARB, GL_TEXTURE0_ARB}) setActive(unit), glEnable(GL_TEXTURE_2D);
+         glEnable(GL_FOG), glFogf(GL_FOG_DENSITY, 0.5f);
+         for (int i = 0; i < 4; ++i) {
+             setCoord(GL_TEXTURE0_ARB, 0.25f + 0.5f * float(i % 2), 0);
+             setCoord(GL_TEXTURE1_ARB, 0.25f + 0.5f * float(i / 2), 0), Write(5, 5 + 15 * float(i), 2);
+         }
      }},
     {"larger than the window", WriteLarge},
     {"many",
@@ -111,6 +135,9 @@ TEST_P(Bitmaps, LookAsTheProcessorDrawsThem) {
 
 TEST_P(Bitmaps, NeedNoWaitForTheEngine) {
     TestWindow window({.client = {0, 0, 64, 64}});
+    glTexImage2D(GL_TEXTURE_2D, 0, GL_RGBA, 1, 1, 0, GL_RGBA, GL_UNSIGNED_BYTE, LetterBits);
+    glTexParameteri(GL_TEXTURE_2D, GL_TEXTURE_MIN_FILTER, GL_NEAREST);
+    glEnable(GL_TEXTURE_2D), glEnable(GL_FOG);  // as programs leave them
     glClear(GL_COLOR_BUFFER_BIT);
     glFinish();
     const auto submissions = Sim::Stream().size();
