@@ -12,21 +12,51 @@ int CompressedImageSize(const TextureLevel& level) {
 
 // ---- Images that the driver compresses -----------------------------------------------------------------------------
 
+// Memory for the texels of a level as bytes R, G, B, A, which the caller frees; null when it ran out, which is
+// recorded.
+static uint8_t* AllocBytes(GLContext* context, const TextureLevel& level) {
+    void* texels = context->allocator.allocate(context, size_t(level.width) * size_t(level.height) * 4 + 1);
+    if (!texels) {
+        SetGLError(GL_OUT_OF_MEMORY);
+    }
+    return static_cast<uint8_t*>(texels);
+}
+
+// The application's pixels as such bytes.
+static uint8_t* ConvertToBytes(GLContext* context, const TextureLevel& level, GLenum format, GLenum type,
+                               const void* pixels) {
+    uint8_t* texels = AllocBytes(context, level);
+    if (texels) {
+        PixelSpanInfo span;
+        InitUnpackSpanInfo(context, &span, level.width, level.height, 1, format, type, pixels);
+        span.dst = {
+            .format = GL_RGBA, .type = GL_UNSIGNED_BYTE, .base = texels, .rowLength = level.width, .alignment = 1};
+        ComputeSrcImageLayout(&span);
+        ComputeDstImageLayout(&span);
+        TransferImage(context, &span);
+    }
+    return texels;
+}
+
 void CompressLevel(GLContext* context, const TextureLevel& level, GLenum format, GLenum type, const void* pixels) {
-    if (void* tight = UnpackClientImage(context, level.width, level.height, 1, format, type, pixels)) {
+    void* tight = nullptr;
+    if (IsS3TCSource(format, type)) {
+        tight = UnpackClientImage(context, level.width, level.height, 1, format, type, pixels);
+    } else {
+        tight = ConvertToBytes(context, level, format, type, pixels);
+        format = GL_RGBA;
+        type = GL_UNSIGNED_BYTE;
+    }
+    if (tight) {
         EncodeS3TCImage(*BlocksOf(level), level.data, tight, format, type, level.width, level.height);
         context->allocator.release(context, tight);
     }
 }
 
-// The texels of a level as bytes R, G, B, A, which the caller frees; null when memory ran out, which is recorded.
 static uint8_t* Decompress(GLContext* context, const TextureLevel& level) {
-    auto* texels =
-        static_cast<uint8_t*>(context->allocator.allocate(context, size_t(level.width) * size_t(level.height) * 4 + 1));
+    uint8_t* texels = AllocBytes(context, level);
     if (texels) {
         DecompressS3TCImage(*BlocksOf(level), texels, level.data, level.width, level.height);
-    } else {
-        SetGLError(GL_OUT_OF_MEMORY);
     }
     return texels;
 }

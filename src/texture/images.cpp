@@ -158,7 +158,7 @@ static void TexImage(GLContext* context, const TextureCall& call, GLenum interna
         return SetGLError(error);
     }
     const BlockFormat* blocks = call.dimension == 2 ? ChooseS3TCEncoder(internalFormat) : nullptr;
-    if (blocks && (border != 0 || (pixels && !IsS3TCSource(format, type)))) {
+    if (blocks && border != 0) {
         return SetGLError(GL_INVALID_OPERATION);
     }
     const int face = TextureFaceOf(call.target);
@@ -263,9 +263,6 @@ static void TexSubImage(GLContext* context, const TextureCall& call, GLenum form
     if (BlocksOf(*level)) {
         if (call.size[0] != level->width || call.size[1] != level->height) {
             return SetGLError(GL_INVALID_VALUE);
-        }
-        if (!IsS3TCSource(format, type)) {
-            return SetGLError(GL_INVALID_OPERATION);
         }
         if (pixels) {
             CompressLevel(context, *level, format, type, pixels);

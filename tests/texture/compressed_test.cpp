@@ -99,6 +99,38 @@ TEST_F(CompressedTextures, AnImageThatTheDriverCompresses) {
     EXPECT_EQ(glGetError(), GLenum(GL_NO_ERROR));
 }
 
+// As files of that time have them.
+TEST_F(CompressedTextures, ComeFromAllFormats) {
+    const struct {
+        GLenum stored, format, type;
+        Bytes pixel, texel;
+    } cases[] = {{GL_COMPRESSED_RGB, GL_BGR, GL_UNSIGNED_BYTE, {0, 0, 255}, {248, 0, 0, 255}},
+                 {GL_COMPRESSED_RGBA, GL_BGRA, GL_UNSIGNED_BYTE, {255, 0, 0, 255}, {0, 0, 248, 255}},
+                 {GL_COMPRESSED_RGBA, GL_BGRA, GL_UNSIGNED_INT_8_8_8_8_REV, {255, 0, 0, 0}, {0, 0, 248, 0}},
+                 {GL_COMPRESSED_RGB, GL_LUMINANCE, GL_UNSIGNED_BYTE, {255}, {248, 252, 248, 255}},
+                 {GL_COMPRESSED_RGBA, GL_LUMINANCE_ALPHA, GL_UNSIGNED_BYTE, {255, 0}, {248, 252, 248, 0}},
+                 {GL_COMPRESSED_RGB, GL_RED, GL_FLOAT, {0, 0, 0x80, 0x3F}, {248, 0, 0, 255}},
+                 {GL_COMPRESSED_RGB, GL_RGB, GL_UNSIGNED_SHORT_5_6_5, {0xE0, 0x07}, {0, 252, 0, 255}}};
+    glPixelStorei(GL_UNPACK_ALIGNMENT, 1);
+    for (const auto& c : cases) {
+        Bytes image, found(4 * 4 * 4);
+        for (int i = 0; i < 4 * 4; ++i) {
+            image.insert(image.end(), c.pixel.begin(), c.pixel.end());
+        }
+        const auto expect = [&](const char* by) {
+            glGetTexImage(GL_TEXTURE_2D, 0, GL_RGBA, GL_UNSIGNED_BYTE, found.data());
+            EXPECT_EQ(Bytes(found.end() - 4, found.end()), c.texel) << std::hex << by << c.format << " " << c.type;
+            EXPECT_EQ(glGetError(), GLenum(GL_NO_ERROR));
+        };
+        glTexImage2D(GL_TEXTURE_2D, 0, GLint(c.stored), 4, 4, 0, c.format, c.type, image.data());
+        expect("image ");
+        const Bytes black(image.size() * 4);
+        glTexSubImage2D(GL_TEXTURE_2D, 0, 0, 0, 4, 4, GL_RGB, GL_UNSIGNED_BYTE, black.data());
+        glTexSubImage2D(GL_TEXTURE_2D, 0, 0, 0, 4, 4, c.format, c.type, image.data());
+        expect("part ");
+    }
+}
+
 TEST_F(CompressedTextures, RefuseWhatTheyCannotHold) {
     const Bytes data(64 * 64);
     gl.image2D(GL_TEXTURE_2D, 1, Dxt1, 16, 16, 0, 128, data.data());
@@ -145,7 +177,6 @@ TEST_F(CompressedTextures, RefuseWhatTheyCannotHold) {
                  glTexSubImage2D(GL_TEXTURE_2D, 1, 0, 0, 8, 16, GL_RGB, GL_UNSIGNED_BYTE, data.data()));
     EXPECT_ERROR(GL_INVALID_OPERATION, glCopyTexSubImage2D(GL_TEXTURE_2D, 1, 0, 0, 0, 0, 16, 16));
 
-    EXPECT_ERROR(GL_INVALID_OPERATION, plain(GL_COMPRESSED_RGB, 4, 0, GL_LUMINANCE));
     EXPECT_ERROR(GL_INVALID_OPERATION, plain(GL_COMPRESSED_RGB, 6, 1, GL_RGB));
     EXPECT_ERROR(GL_INVALID_VALUE, plain(GL_COMPRESSED_RGB, 4096, 0, GL_RGB));
     Bytes out(16);
