@@ -18,9 +18,8 @@ static void WriteFloats(GLContext* context, uint32_t address, const float* value
 
 void EmitViewportRegs(GLContext* context) {
     const ViewportState& viewport = context->state.viewport;
-    const WindowTransform& window = context->window;
     float scale[3] = {float(viewport.width), -float(viewport.height), float(viewport.zFar - viewport.zNear)};
-    float offset[3] = {float(viewport.x), float(window.drawableHeight) - window.epsilon - float(viewport.y),
+    float offset[3] = {float(viewport.x), BiasWindowY(context, float(viewport.y)) - context->window.originYF,
                        float(viewport.zNear)};
     const auto rows = float(ImageRows(context));
     scale[1] *= rows;

@@ -13,6 +13,10 @@ std::vector<uint8_t> DrawSomething() {
     glClear(GL_COLOR_BUFFER_BIT | GL_DEPTH_BUFFER_BIT);
     glRasterPos2f(-0.5f, -1);
     glDrawPixels(2, 1, GL_RGBA, GL_UNSIGNED_BYTE, texels);
+    glRasterPos2f(0.265625f, -0.765625f);  // in the middle of a pixel
+    glPixelZoom(-2, 3);
+    glDrawPixels(2, 1, GL_RGBA, GL_UNSIGNED_BYTE, texels);
+    glBitmap(8, 1, 0, 3, 0, 0, texels);
 
     glEnable(GL_DEPTH_TEST);
     constexpr float places[] = {-1, 0, -0.5f, 1, 0, -0.5f, 1, 1, -0.5f, -1, 1, -0.5f};
