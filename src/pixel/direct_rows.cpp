@@ -222,7 +222,7 @@ static PixelImageDesc StoredForm(const GLContext* context, const BufferRecord& r
         const DepthWords words = context->buffers.depth.words;
         const bool isShort = words == DepthWords::Integer16;
         const GLenum format = isShort ? GL_DEPTH_COMPONENT16 : GL_DEPTH_COMPONENT32;
-        const bool same = (isShort || words == DepthWords::Integer32) &&
+        const bool same = (isShort || words == DepthWords::Integer32) && !(context->pixel.modes & PixelModifyDepth) &&
                           (wanted.format == GL_DEPTH_COMPONENT || wanted.format == format) &&
                           wanted.type == GLenum(isShort ? GL_UNSIGNED_SHORT : GL_UNSIGNED_INT);
         return {.format = wanted.format, .type = wanted.type, .elements = same, .elementBytes = record.bytesPerPixel};

@@ -213,7 +213,8 @@ static void CopyPixels(GLContext* context, GLint x, GLint y, GLsizei width, GLsi
     }
     span.scaleToBuffer = span.transferOn = true;
     const BufferRecord* record = context->buffers.read->record;
-    const bool inBytes = span.dst.format == GL_RGBA && record && record->bytesPerPixel == 4;
+    const bool inBytes = span.dst.format == GL_RGBA && record && record->bytesPerPixel == 4 &&
+                         !(context->pixel.modes & PixelModifyColor);  // which may give what lies between them
     if (!(inBytes && DrawByBytes(context, &span, PixelOperation::Copy))) {
         CopyBySteps(context, &span);
     }

@@ -531,6 +531,20 @@ TEST(DepthImages, ComeBackAsTheyWere) {
     }
 }
 
+TEST(DepthImages, FollowTheTransferModes) {
+    for (const BYTE bits : {16, 24, 32}) {
+        const TestWindow window({.client = {0, 0, 64, 64}, .pixelFormat = FormatWithDepth(bits)});
+        glClear(GL_DEPTH_BUFFER_BIT);
+        glPixelTransferf(GL_DEPTH_SCALE, 0.5f);
+        GLushort half = 0;
+        glReadPixels(0, 0, 1, 1, GL_DEPTH_COMPONENT, GL_UNSIGNED_SHORT, &half);
+        GLuint exactly = 0;
+        glReadPixels(0, 0, 1, 1, GL_DEPTH_COMPONENT, GL_UNSIGNED_INT, &exactly);
+        EXPECT_EQ(half, 0x8000) << int(bits);
+        EXPECT_EQ(exactly >> 16, 0x7FFFu) << int(bits);
+    }
+}
+
 // The conformance suite compares its bitmaps bit by bit; the driver knows it by its window.
 TEST(ConformanceSuite, SeesTheSameBitmapsWithBlending) {
     Sim::SetScreen(640, 480, Sim::ScreenFormat::Rgb565);
