@@ -165,12 +165,10 @@ void FlushImmediateBatch(GLContext* context) {
     const bool verticesWait = ContinueAfter(context->geometry.mode, batch.count).kept > 0;
     if (batch.form == BatchForm::Records) {
         DrawPartOfBatch(context);
-    } else if (verticesWait) {
-        TakeBackVertices(context);
-    } else {
+    } else if (!verticesWait) {
         MarkDirectBatchStale(context);
     }
-    if (verticesWait && batch.form == BatchForm::Records) {
+    if (verticesWait) {
         TakeOverLighting(context);
     }
 }
