@@ -144,6 +144,7 @@ void ProjectTexture(GLContext* context, int unit) {
     if (!HasTexture(context, unit) || kind & (KindProjective | KindCube)) {
         return;
     }
+    NotePrimitiveNeed(context, NeedTextureQ);
     MarkDirty(context, DIRTY_GENERIC);
     ValidateInside(context);
 }

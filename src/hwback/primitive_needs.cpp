@@ -24,6 +24,9 @@ void ReviewPrimitiveNeeds(GLContext* context, const Vertex* vertices, int count)
     for (const Vertex* vertex = vertices; vertex < vertices + count; ++vertex) {
         recent.seen |= vertex->object[3] != 1 ? NeedPlaceW : 0u;
         recent.seen |= vertex->flags & VertexEdge ? 0u : NeedHiddenEdges;
+        for (int unit = 0; unit < context->textures.activeCount; ++unit) {
+            recent.seen |= vertex->texCoord[unit][3] != 1 ? NeedTextureQ : 0u;
+        }
     }
     recent.vertices += count;
     if (recent.vertices < Patience) {

@@ -5,6 +5,7 @@
 #include "geometry/geometry.h"
 #include "geometry/primitives.h"
 #include "glcore/glcore.h"
+#include "hwback/validators.h"
 
 static void Point(GLContext* context, Vertex* a) {
     context->geometry.procs.point(context, a);
@@ -108,6 +109,9 @@ static void MakeTexCoords(GLContext* context, Vertex* vertices, int count) {
 }
 
 static void OpenRun(GLContext* context, PrimClass primClass, Vertex* v, int count) {
+    if (context->hw.recent.needs) {
+        ReviewPrimitiveNeeds(context, v, count);
+    }
     context->device.beginObjectPrim(context, context->hw.primCodes[primClass]);
     if (context->hw.vertexStageOn || context->hw.emulation == Emulation::DepthComparison) {
         MakeTexCoords(context, v, count);

@@ -106,6 +106,7 @@ enum PrimitiveNeed : uint32_t {
     NeedMaterials = 1,    // that change between the vertices of a lit primitive
     NeedHiddenEdges = 2,  // of faces that are drawn as outlines or corners
     NeedPlaceW = 4,       // other than 1
+    NeedTextureQ = 8,     // the same, of some unit; newer chips only need more room for it
 };
 
 // The driver transforms for as long as vertices go on needing it.

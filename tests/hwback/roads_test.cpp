@@ -358,38 +358,48 @@ bool ChipTransforms() {
     return Sim::Register(0x8AE8) & 0x2000;
 }
 
-// What one primitive needs of the driver doesn't keep the chip from transforming for good.
+uint32_t VertexSize() {
+    return Sim::Register(0x8AE0) >> 20;
+}
+
+// What one primitive needs doesn't slow down all others for good.
 TEST_P(Roads, LeadBackToTheChip) {
     const struct {
         const char* name;
         void (*inside)(int vertex);
+        bool lit, outlined, textured;
     } needs[] = {
         {"a material",
          [](int vertex) {
              const float color[] = {float(vertex), 1, 1, 1};
              glMaterialfv(GL_FRONT, GL_DIFFUSE, color);
-         }},
-        {"a hidden edge", [](int vertex) { glEdgeFlag(vertex != 1); }},
+         },
+         true},
+        {"a hidden edge", [](int vertex) { glEdgeFlag(vertex != 1); }, false, true},
         {"a w", [](int vertex) { vertex == 1 ? glVertex4f(1, 1, 1, 2) : glVertex2i(0, 0); }},
+        {"a q", [](int vertex) { glTexCoord4f(0, 0, 0, vertex == 1 ? 2 : 1); }, false, false, true},
     };
     const TestWindow window({.client = {0, 0, 64, 64}});
+    SetImage(GL_TEXTURE_2D, 4);
     for (const auto& need : needs) {
         SCOPED_TRACE(need.name);
-        const bool lit = &need == needs;
-        lit ? glEnable(GL_LIGHTING) : glDisable(GL_LIGHTING);
-        glPolygonMode(GL_FRONT_AND_BACK, lit ? GL_FILL : GL_LINE);
+        (need.lit ? glEnable : glDisable)(GL_LIGHTING);
+        (need.textured ? glEnable : glDisable)(GL_TEXTURE_2D);
+        glPolygonMode(GL_FRONT_AND_BACK, need.outlined ? GL_LINE : GL_FILL);
         ASSERT_TRUE(ChipTransforms());
+        const uint32_t size = VertexSize();
         glBegin(GL_TRIANGLES);
         for (int vertex = 0; vertex < 3; ++vertex) {
             need.inside(vertex);
             glVertex2i(vertex & 1, vertex >> 1);
         }
         glEnd();
-        EXPECT_FALSE(ChipTransforms());
+        EXPECT_TRUE(!ChipTransforms() || VertexSize() > size);
         for (int i = 0; i < 300; ++i) {
             glRecti(0, 0, 1, 1);
         }
         EXPECT_TRUE(ChipTransforms());
+        EXPECT_EQ(VertexSize(), size);
     }
 }
 
