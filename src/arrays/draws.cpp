@@ -66,6 +66,25 @@ static GLContext* BeginArrayDraw(GLenum mode, GLint first, GLsizei count) {
 
 // ---- glDrawArrays and glDrawElements -------------------------------------------------------------------------------
 
+// Whether some place has a w other than 1, which the chip has no room for.
+template <class T, class Elements> static bool HaveOtherW(const ArrayState& arrays, const Elements& elements) {
+    const ActiveArray& places = arrays.active[arrays.activeCount - 1];
+    for (GLsizei i = 0; i < elements.count; ++i) {
+        if (Load<T>(places.At(elements[i]) + 3 * sizeof(T)) != 1) {
+            return true;
+        }
+    }
+    return false;
+}
+template <class Elements> static bool HaveOtherW(const ArrayState& arrays, const Elements& elements) {
+    switch (arrays.client.vertex.type) {
+        case GL_SHORT: return HaveOtherW<GLshort>(arrays, elements);
+        case GL_INT: return HaveOtherW<GLint>(arrays, elements);
+        case GL_DOUBLE: return HaveOtherW<GLdouble>(arrays, elements);
+        default: return HaveOtherW<GLfloat>(arrays, elements);
+    }
+}
+
 // False when the state or an array needs more than copies.
 template <class Elements> static bool DrawDirectly(GLContext* context, GLenum mode, const Elements& elements) {
     const bool copies = context->hw.copiesAttribs && !Config.disableFastCopy;
@@ -97,11 +116,14 @@ struct Exec {
         }
         ValidateForMode(context, mode);
         const ArrayState& arrays = context->arrays;
-        if (arrays.placesHaveW && NotePrimitiveNeed(context, NeedPlaceW)) {
+        if (!Exist(arrays, elements)) {
+            return;
+        }
+        if (arrays.placesHaveW && !context->hw.softwareTnl && HaveOtherW(arrays, elements)) {
+            NotePrimitiveNeed(context, NeedPlaceW);
             ValidatePending(context);
         }
-        if (!Exist(arrays, elements) ||
-            (mode == GL_TRIANGLES && arrays.converted && DrawConvertedTriangles(context, elements)) ||
+        if ((mode == GL_TRIANGLES && arrays.converted && DrawConvertedTriangles(context, elements)) ||
             DrawDirectly(context, mode, elements)) {
             return;
         }

@@ -129,7 +129,7 @@ VertexWords FindMixedWords(const GLContext* context) {
     const CurrentAttribs& current = context->state.current;
     const HwVertexContent content = HwContentOf(context);
     const VertexArrayRecord* place = ArrayInUse(client.vertex, enabled & ArrayVertex);
-    if (!place || place->size == 4 || client.genericMask) {
+    if (!place || client.genericMask) {
         return {};
     }
     VertexWords words = {.writeRange = WriteRange, .writeList = WriteList};

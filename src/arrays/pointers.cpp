@@ -321,7 +321,7 @@ void ValidateVertexArrays(GLContext* context) {
     // Attribute 0 is the vertex.
     arrays.drawsVertices =
         use(client.generic[0], client.genericMask & 1) || use(client.vertex, client.enabledMask & ArrayVertex);
-    arrays.placesHaveW = client.enabledMask & ArrayVertex && client.vertex.pointer && client.vertex.size == 4 &&
+    arrays.placesHaveW = arrays.drawsVertices && !(client.genericMask & 1) && client.vertex.size == 4 &&
                          !(context->appPatchFlags & PatchFourComponentVertices);
     arrays.converted = FindConvertedMemory(context);
 }

@@ -82,7 +82,7 @@ struct ArrayState {
     ActiveArray active[MaxActiveArrays];
     int32_t activeCount;
     bool drawsVertices;  // some active array gives the vertex
-    bool placesHaveW;    // the vertex array's
+    bool placesHaveW;    // the vertex array's, which has to be looked at
     int32_t lockedFirst, lockedCount;
     bool locked;
     uint8_t varFlags;

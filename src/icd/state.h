@@ -77,7 +77,7 @@ enum AppPatchFlag : uint32_t {
     PatchClearByVertexPath = 1u << 13,
     PatchNoMipmaps = 1u << 21,
     PatchObjectBuffersInMemory = 1u << 22,
-    PatchFourComponentVertices = 1u << 23,  // the chip transforms those of arrays too, while their w is 1,
+    PatchFourComponentVertices = 1u << 23,  // the chip transforms those of arrays without a look at their w,
     PatchChipClipPlanes = 1u << 24,         // and untextured ones with user clip planes
     PatchNoSetupBit5 = 1u << 25,
     PatchPackedColors = 1u << 26,

@@ -405,14 +405,23 @@ TEST_P(Roads, LeadBackToTheChip) {
 
 TEST_P(Roads, FollowOnlyWhatIsInUse) {
     const TestWindow window({.client = {0, 0, 64, 64}});
-    const float place[4] = {0, 0, 0, 2};
-    glVertexPointer(4, GL_FLOAT, 0, place);
+    double places[][4] = {{0, 0, 0, 1}, {1, 0, 0, 1}, {1, 1, 0, 1}, {0, 0, 0, 2}};
+    glVertexPointer(4, GL_DOUBLE, 0, places);
+    const auto chipDraws = [](GLsizei count) {
+        glEnableClientState(GL_VERTEX_ARRAY);
+        glDrawArrays(GL_POINTS, 0, count);
+        glDisableClientState(GL_VERTEX_ARRAY);
+        glFinish();
+        return (Sim::Register(0x8AE8) & 0x2000) != 0;
+    };
+    EXPECT_TRUE(chipDraws(3));
     glFogi(GL_FOG_COORDINATE_SOURCE_EXT, GL_FOG_COORDINATE_EXT);
     EXPECT_TRUE(ChipTransforms());
     glEnable(GL_FOG);
     EXPECT_FALSE(ChipTransforms());
     glDisable(GL_FOG);
     EXPECT_TRUE(ChipTransforms());
+    EXPECT_FALSE(chipDraws(4));
 }
 
 // A program that changes materials between vertices: the first primitive in which it does looks like all others.
