@@ -105,7 +105,7 @@ void ValidateForMode(GLContext* context, GLenum mode);
 void FlushImmediateBatch(GLContext* context);
 // A unit got a coordinate q other than 1, which vertices have to bring from now on.
 void ProjectTexture(GLContext* context, int unit);
-// The vertices from now on begin edges that are no boundaries; the chip would outline faces whole.
+// The vertices from now on begin edges that are no boundaries, and the chip outlines faces whole.
 void HideEdges(GLContext* context);
 
 // The components of an evaluator's map; -1 for no target.

@@ -150,7 +150,7 @@ NORMAL_ENTRIES(d, GLdouble)
 void APIENTRY ExecEdgeFlag(GLboolean flag) {
     GLContext* context = GetCurrentContext();
     context->geometry.edgeFlagBit = flag ? uint32_t(VertexEdge) : 0;
-    if (!flag) {
+    if (!flag && context->hw.look.frontMode != GL_FILL) {
         HideEdges(context);
     }
 }

@@ -16,7 +16,7 @@ constexpr uint32_t ShapeGroups = DIRTY_VERTICES | DIRTY_POINT | DIRTY_LINE | DIR
 
 static void ChooseTransform(GLContext* context) {
     HwState& hw = context->hw;
-    ForgetPrimitiveNeeds(context);
+    UpdatePrimitiveNeeds(context);
     const bool software = NeedSoftwareTnl(context);
     if (software != hw.softwareTnl) {
         hw.softwareTnl = software;

@@ -40,9 +40,12 @@ void ReviewPrimitiveNeeds(GLContext* context, const Vertex* vertices, int count)
     }
 }
 
-void ForgetPrimitiveNeeds(GLContext* context) {
+void UpdatePrimitiveNeeds(GLContext* context) {
     RecentNeeds& recent = context->hw.recent;
     if (recent.vertices >= Patience && context->validation.beginState != InsideBegin) {
         recent = {.needs = recent.needs & recent.seen};
+    }
+    if (context->hw.look.frontMode != GL_FILL && !context->geometry.edgeFlagBit) {
+        recent.needs |= NeedHiddenEdges;
     }
 }

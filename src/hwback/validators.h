@@ -57,8 +57,8 @@ inline bool PointsNeedQuads(const GLContext* context) {
 bool NeedSoftwareTnl(GLContext* context);
 // Looks what the vertices of a run need that took the transform from the chip.
 void ReviewPrimitiveNeeds(GLContext* context, const Vertex* vertices, int count);
-// Between primitives: forgets what none needed for a while.
-void ForgetPrimitiveNeeds(GLContext* context);
+// Forgets, between primitives, what none needed for a while, and takes up what the next ones will.
+void UpdatePrimitiveNeeds(GLContext* context);
 // Finds the classes of primitives that the chip can't draw now.
 void ChooseHwPrimFallback(GLContext* context);
 

@@ -327,6 +327,18 @@ TEST_P(ImmediateMode, OutlinesKeepTheColorsFromBeforeAHiddenEdge) {
     }
 }
 
+TEST_P(ImmediateMode, EdgesStayHiddenWhenOutlinesAreTurnedOn) {
+    TestWindow window({.client = {100, 50, 164, 114}});
+    glClear(GL_COLOR_BUFFER_BIT);
+    glEdgeFlag(GL_FALSE);
+    DrawSquare(-0.5f, -0.5f, 1);
+    EXPECT_EQ(DrawnPicture().Count(0xFFFFFF), 32 * 32);
+    glClear(GL_COLOR_BUFFER_BIT);
+    glPolygonMode(GL_FRONT_AND_BACK, GL_LINE);
+    DrawSquare(-0.5f, -0.5f, 1);
+    EXPECT_EQ(DrawnPicture().Count(0xFFFFFF), 0);
+}
+
 TEST_P(ImmediateMode, OutlinesOfPolygonsShowTheirBoundaryEdges) {
     TestWindow window;
     UsePixelCoordinates(256, 256);
