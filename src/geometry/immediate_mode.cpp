@@ -17,10 +17,19 @@ static void CopyVertex(Vertex* to, const Vertex* from) {
     to->colors = &to->frontColor;
 }
 
+static void ValidateInside(GLContext* context);
+
 static void Render(GLContext* context, GLenum mode, int count) {
-    if (!BuffersAreStale(context)) {
-        context->geometry.procs.render[mode](context, context->geometry.batch.records, count);
+    if (BuffersAreStale(context)) {
+        return;
     }
+    Vertex* records = context->geometry.batch.records;
+    if (context->hw.makesQuads && !ChipTakesQuads(context, mode, records, count)) {
+        context->hw.quadsInWindow = true;
+        context->validation.dirtyGroups |= DIRTY_VERTICES;
+        ValidateInside(context);
+    }
+    context->geometry.procs.render[mode](context, records, count);
 }
 
 // Draws what is complete and goes on with the vertices that the rest needs.
@@ -327,6 +336,10 @@ void APIENTRY ExecEnd() {
         DrawRestOfBatch(context);
     }
     batch.form = BatchForm::Closed;
+    if (context->hw.quadsInWindow) {
+        context->hw.quadsInWindow = false;
+        context->validation.dirtyGroups |= DIRTY_VERTICES;
+    }
     context->validation.beginState = context->validation.dirtyGroups ? NeedsValidation : StateValid;
     if (batch.colorMaterial) {
         context->geometry.procs.colorMaterial = batch.colorMaterial;

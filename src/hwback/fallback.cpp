@@ -104,7 +104,10 @@ void ChooseVertexRoad(GLContext* context) {
     const bool ownFormat = ChipRoundsPoints(context) && context->geometry.mode == GL_POINTS;
     const bool canDo = Chosen.commandMode == 2 && context->device.bufferMode && !Chosen.disableFastToAGP &&
                        ChipModel != ModelQN1 && !(IsQM6OrQN3() && SharesEngine(context));
-    hw.copiesAttribs = !DriverTransformsSome(context) && !hw.vertexStageOn && hw.emulation == Emulation::None &&
-                       hw.look.frontMode == GL_FILL && !everyFaceCulled && !ownFormat;
+    const GLenum mode = context->geometry.mode;
+    hw.makesQuads = !DriverTransforms(context, ClassOfMode(mode)) && NeedsQuads(context, mode);
+    hw.copiesAttribs = !hw.makesQuads && !DriverTransformsSome(context) && !hw.vertexStageOn &&
+                       hw.emulation == Emulation::None && hw.look.frontMode == GL_FILL && !everyFaceCulled &&
+                       !ownFormat;
     hw.directAllowed = canDo && hw.copiesAttribs && !AnyUnitOfKind(context, ThreeCoordinateKinds);
 }

@@ -67,8 +67,9 @@ static void PickPoints(GLContext* context, const HwEmitters& objectEmitters) {
             ChipRoundsPoints(context) ? FindObjectEmitters(context, ClassPoints) : objectEmitters;
         hw.formats[ClassPoints] = emitters.format;
         hw.setupWords[ClassPoints] |= HwPrimFuncs.setupBits | SETUP_COMMON | SETUP_OBJECT_SPACE;
-        hw.primCodes[ClassPoints] = PrimPoints;
-        procs.point = emitters.row->point;
+        const bool quads = PointsNeedQuads(context);
+        hw.primCodes[ClassPoints] = quads ? PrimTriangles : PrimPoints;
+        procs.point = quads ? DrawPointAsObjectQuad : emitters.row->point;
     }
 }
 
@@ -93,8 +94,9 @@ static void PickLines(GLContext* context, const HwEmitters& objectEmitters) {
     } else {
         hw.formats[ClassLines] = objectEmitters.format;
         hw.setupWords[ClassLines] |= HwPrimFuncs.setupBits | SETUP_COMMON | SETUP_OBJECT_SPACE;
-        hw.primCodes[ClassLines] = PrimLines;
-        procs.line = objectEmitters.row->line;
+        const bool wide = context->state.line.integerWidth != 1;
+        hw.primCodes[ClassLines] = wide ? PrimTriangles : PrimLines;
+        procs.line = wide ? DrawLineAsObjectQuad : objectEmitters.row->line;
     }
 }
 
@@ -106,13 +108,14 @@ static void PickPolygonMode(GLContext* context, TriangleProc emitter) {
     HwState& hw = context->hw;
     GeometryProcs& procs = context->geometry.procs;
     const GLenum polygonMode = context->hw.look.frontMode, mode = context->geometry.mode;
+    const bool quads = NeedsQuads(context, GL_TRIANGLES);  // in place of outlines and corners
     hw.primCodes[ClassTriangles] = PrimTriangles;
     hw.quad = RenderQuadAsTris;
     procs.triangle = emitter;
     PutRenderProcs(context, GL_TRIANGLES, GL_POLYGON, HwRenderProcs);
 
     if (ChipFamily == 2048) {
-        const uint32_t code = polygonMode == GL_FILL ? 3 : polygonMode == GL_LINE ? 2 : 1;
+        const uint32_t code = polygonMode == GL_FILL || quads ? 3 : polygonMode == GL_LINE ? 2 : 1;
         hw.built.bufferControl = (hw.built.bufferControl & ~uint32_t(BUFCTL_POLYGON_MODE)) | code << 17;
     }
     if (polygonMode == GL_FILL) {
@@ -120,11 +123,11 @@ static void PickPolygonMode(GLContext* context, TriangleProc emitter) {
     }
     const bool lines = polygonMode == GL_LINE;
     procs.render[GL_POLYGON] = lines ? HwRenderPolygonOutline : HwRenderPolygonCorners;
-    if (ChipFamily < 2048 || mode == GL_QUADS || mode == GL_QUAD_STRIP) {
+    if (ChipFamily < 2048 || quads || mode == GL_QUADS || mode == GL_QUAD_STRIP) {
         hw.primCodes[ClassTriangles] = hw.primCodes[lines ? ClassLines : ClassPoints];
         hw.quad = lines ? RenderQuadAsLines : RenderQuadAsPoints;
     }
-    if (ChipFamily < 2048) {
+    if (ChipFamily < 2048 || quads) {
         procs.triangle = lines ? RenderTriAsLines : RenderTriAsPoints;
     }
 }
@@ -148,6 +151,7 @@ static void PickTriangles(GLContext* context, const HwEmitters& objectEmitters) 
         return;
     }
     hw.formats[ClassTriangles] = objectEmitters.format;
+    hw.writeVertices[ClassTriangles] = objectEmitters.row->vertices;
     setup |= SETUP_OBJECT_SPACE;
     PickPolygonMode(context, objectEmitters.row->triangle);
     const PolygonState& polygon = context->state.polygon;

@@ -28,12 +28,9 @@ static void ChooseTransform(GLContext* context) {
 // Whether who transforms and draws primitives of two modes, and through which emulation, may differ in the same state.
 static bool ChoicesDiffer(const GLContext* context, GLenum first, GLenum second) {
     const uint32_t enables = context->state.enable.bits;
-    const PrimClass classes[] = {ClassOfMode(first), ClassOfMode(second)};
-    const auto oneHas = [&](PrimClass primClass) { return (classes[0] == primClass) != (classes[1] == primClass); };
-    const bool wideLines = context->state.line.integerWidth != 1, largePoints = PointsNeedQuads(context);
     return enables & (EnableLineStipple | EnablePolygonStipple) ||
-           (oneHas(ClassPoints) && enables & EnablePointSmooth) ||
-           (!Chosen.disableTnL && ((oneHas(ClassLines) && wideLines) || (oneHas(ClassPoints) && largePoints)));
+           (enables & EnablePointSmooth && (first == GL_POINTS || second == GL_POINTS)) ||
+           LargePrimitivesNeedDriver(context, first) != LargePrimitivesNeedDriver(context, second);
 }
 
 void FollowMode(GLContext* context, GLenum mode) {
@@ -44,6 +41,8 @@ void FollowMode(GLContext* context, GLenum mode) {
     }
     if (ChoicesDiffer(context, former, mode)) {
         MarkDirty(context, DIRTY_VERTICES);
+    } else if (NeedsQuads(context, former) || NeedsQuads(context, mode)) {
+        ChooseVertexRoad(context);
     }
 }
 

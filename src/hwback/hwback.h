@@ -84,6 +84,10 @@ inline int CoordinateSetsOf(const GLContext* context, PrimClass primClass) {
 // Takes up the mode of the next primitives; another one may have to be drawn in another way.
 void FollowMode(GLContext* context, GLenum mode);
 
+// For modes whose points or lines become triangles before the chip transforms them: whether those of a run can, or are
+// left to the driver.
+bool ChipTakesQuads(GLContext* context, GLenum mode, Vertex* vertices, int count);
+
 // Whether the software draws primitives of a code.
 inline bool FallsBack(const GLContext* context, uint32_t code) {
     return context->hw.fallback >> code & 1;

@@ -142,11 +142,14 @@ struct HwState {
     LineProc emitLine;
     TriangleProc emitTriangle;
     WriteVerticesProc writeVertices[PrimClassCount];
-    QuadProc quad;        // draws one quadrilateral
-    bool copiesAttribs;   // the chip takes the attributes of vertices as they are, in this mode
-    bool directAllowed;   // glVertex may write into the chip's vertex data
-    Emulation emulation;  // for the class of primitives that is drawn
-    int32_t shadowUnit;   // whose texture a depth comparison is for
+    QuadProc quad;           // draws one quadrilateral
+    bool makesQuads;         // of this mode's points or lines, for the chip to transform
+    bool quadsInWindow;      // the open primitive needs them there, see ChipTakesQuads
+    float pixelSteps[2][3];  // for them: moves in the program's coordinates, see FindPixelSteps
+    bool copiesAttribs;      // the chip takes the attributes of vertices as they are, in this mode
+    bool directAllowed;      // glVertex may write into the chip's vertex data
+    Emulation emulation;     // for the class of primitives that is drawn
+    int32_t shadowUnit;      // whose texture a depth comparison is for
     EmulationTextures emulationTextures;
 
     // Texture coordinates that the driver computes although the chip transforms.

@@ -106,12 +106,13 @@ static bool PolygonOffsetNeedsDriver(const GLContext* context) {
     return ChipFamily < 2048 && context->state.polygon.offsetFactor != 0 && context->state.enable.bits & any;
 }
 
-// Points and lines that the driver makes larger, of the class that is drawn or in place of its faces.
-static bool LargePrimitivesNeedDriver(const GLContext* context) {
-    const PrimClass drawn = ClassOfMode(context->geometry.mode);
-    const GLenum faces = drawn == ClassTriangles ? context->hw.look.frontMode : GLenum(GL_FILL);
-    const bool lines = drawn == ClassLines || faces == GL_LINE, points = drawn == ClassPoints || faces == GL_POINT;
-    return (lines && context->state.line.integerWidth != 1) || (points && PointsNeedQuads(context));
+// The chip would cut the triangles at the application's planes too, and light the back of what it may not show the
+// front of.
+bool LargePrimitivesNeedDriver(const GLContext* context, GLenum mode) {
+    const AttribState& state = context->state;
+    const bool showsBacks = state.enable.bits & EnableCullFace && state.polygon.cullFace == GL_FRONT;
+    return NeedsQuads(context, mode) && (context->hw.quadsInWindow || state.enable.clipPlanes ||
+                                         (LightingOn(context) && state.lighting.model.twoSide && showsBacks));
 }
 
 bool NeedSoftwareTnl(GLContext* context) {
@@ -123,7 +124,8 @@ bool NeedSoftwareTnl(GLContext* context) {
            PolygonOffsetNeedsDriver(context) || TexturesNeedDriver(context) || ClipPlanesNeedDriver(context) ||
            context->hw.look.frontMode != context->hw.look.backMode || context->hw.recent.needs & NeedPlaceW ||
            testSuite || IsPattern(context->hw.emulation) ||
-           (context->applicationId == AppAfxWindow && state.line.width > 1) || LargePrimitivesNeedDriver(context) ||
+           (context->applicationId == AppAfxWindow && state.line.width > 1) ||
+           LargePrimitivesNeedDriver(context, context->geometry.mode) ||
            enable.bits & (EnableVertexProgram | EnableCullVertex) ||
            (enable.bits & EnableFog && state.fog.coordinateSource == GL_FOG_COORDINATE) || inParts;
 }

@@ -53,6 +53,15 @@ void ChooseTextureUnits(GLContext* context);
 inline bool PointsNeedQuads(const GLContext* context) {
     return ChipFamily < 2048 && HasLargePoints(context);
 }
+// Whether two triangles take the place of each point or line that is drawn in a mode; faces may consist of them.
+inline bool NeedsQuads(const GLContext* context, GLenum mode) {
+    const GLenum faces = mode < GL_TRIANGLES ? GLenum(GL_FILL) : context->hw.look.frontMode;
+    return (ClassOfMode(mode) == ClassLines || faces == GL_LINE) ? context->state.line.integerWidth != 1
+           : (mode == GL_POINTS || faces == GL_POINT)            ? PointsNeedQuads(context)
+                                                                 : false;
+}
+// Whether the driver has to transform those points and lines all the same.
+bool LargePrimitivesNeedDriver(const GLContext* context, GLenum mode);
 // Decides whether the driver has to transform.
 bool NeedSoftwareTnl(GLContext* context);
 // Looks what the vertices of a run need that took the transform from the chip.
@@ -76,6 +85,9 @@ void ClipToClipBox(GLContext* context);  // the context's own
 void PickWindowPoint(GLContext* context);
 void PickWindowLine(GLContext* context);
 void PickWindowTriangle(GLContext* context);
+// The same for vertices that the chip transforms, as triangles.
+void DrawPointAsObjectQuad(GLContext* context, Vertex* a);
+void DrawLineAsObjectQuad(GLContext* context, Vertex* a, Vertex* b);
 // Whether the chip draws what the vertices of a class make without the driver's help.
 bool TakesVerticesAsTheyAre(const GLContext* context, PrimClass primClass);
 

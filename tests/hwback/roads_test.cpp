@@ -135,6 +135,24 @@ const struct {
          glMatrixMode(GL_PROJECTION), glLoadIdentity(), glOrtho(-1, 1, -1, 1, 1, 20), glMatrixMode(GL_MODELVIEW);
          glRotatef(60, 1, 0, 0), glPointSize(20), Ring(GL_POINTS, 30);
      }},
+    {"wide lines", [] { glLineWidth(5), Ring(GL_LINE_LOOP, 20), Ring(GL_LINES, 50, 0.5f); }},
+    {"wide lines, lit", [] { Light(), glLineWidth(4), Ring(GL_LINE_STRIP, 75); }},
+    {"wide lines, flat",
+     [] { glShadeModel(GL_FLAT), glEnable(GL_CULL_FACE), glCullFace(GL_FRONT), glLineWidth(6), Ring(GL_LINES, 20); }},
+    {"wide lines of two sides", [] { ShowRedBacks(), glLineWidth(4), Ring(GL_LINE_LOOP, 20); }},
+    {"wide lines out of sight", [] { glLineWidth(5), Enter(GL_LINE_STRIP), Ring(GL_LINE_LOOP, 20, 2); }},
+    {"wide lines beyond the viewport",
+     [] {
+         glViewport(30, 30, 60, 60), glEnable(GL_SCISSOR_TEST), glScissor(10, 10, 100, 100), glLoadIdentity();
+         glMatrixMode(GL_PROJECTION), glLoadIdentity(), glLineWidth(9), Ring(GL_LINE_LOOP, 4, 1);
+     }},
+    {"wide lines of a shadow",
+     [] {
+         const float flat[16] = {1, 0, 0, 0, 0.4f, 0, 0.7f, 0, 0, 0, 1, 0, 0, -0.6f, 0, 1};
+         glMultMatrixf(flat), glLineWidth(5), Ring(GL_LINE_LOOP, 20);
+     }},
+    {"large points", [] { glPointSize(7), Ring(GL_POINTS, 60), Ring(GL_POINTS, 20, 2); }},
+    {"large points, lit", [] { ShowRedBacks(), glEnable(GL_CULL_FACE), glPointSize(6), Ring(GL_POINTS, 75); }},
     {"flat", [] { glShadeModel(GL_FLAT), Ring(GL_QUAD_STRIP, 80); }},
     {"lit", [] { Light(), Ring(GL_TRIANGLE_STRIP, 60); }},
     {"from out of sight", [] { Light(), Enter(GL_TRIANGLE_STRIP), glDisable(GL_LIGHTING), Enter(GL_LINE_LOOP); }},
@@ -168,6 +186,12 @@ const struct {
      }},
     {"culled", [] { glEnable(GL_CULL_FACE), Ring(GL_TRIANGLE_FAN, 30), glCullFace(GL_FRONT), Ring(GL_TRIANGLES, 60); }},
     {"outlines", [] { glPolygonMode(GL_FRONT_AND_BACK, GL_LINE), Ring(GL_QUAD_STRIP, 50), Ring(GL_POLYGON, 9, 1); }},
+    {"wide outlines",
+     [] {
+         glPolygonMode(GL_FRONT_AND_BACK, GL_LINE), glLineWidth(3), Ring(GL_QUAD_STRIP, 50), Ring(GL_POLYGON, 9, 1);
+         glLineWidth(5), glEnable(GL_CULL_FACE), Ring(GL_TRIANGLES, 30, 0.5f);
+     }},
+    {"large corners", [] { glPolygonMode(GL_FRONT_AND_BACK, GL_POINT), glPointSize(5), Ring(GL_TRIANGLE_FAN, 24); }},
     {"corners", [] { glPolygonMode(GL_FRONT_AND_BACK, GL_POINT), Ring(GL_QUADS, 24); }},
     {"floor", Floor},
     {"depth",

@@ -162,6 +162,25 @@ TEST_P(StateChanges, OfPointsAndLinesLeaveTrianglesAlone) {
     }
 }
 
+// The driver does it only for lines that the window's edge cuts.
+TEST_P(StateChanges, TheChipTransformsLargePointsAndLines) {
+    const TestWindow window;
+    glLineWidth(3);
+    glPointSize(5);
+    const auto byChip = [](GLenum mode, float end) {
+        glBegin(mode);
+        glVertex2f(0, 0);
+        glVertex2f(end, 0.2f);
+        glEnd();
+        glFlush();
+        return (Sim::Register(0x8AE8) & 0x2000) != 0;
+    };
+    EXPECT_TRUE(byChip(GL_POINTS, 2));
+    EXPECT_TRUE(byChip(GL_LINES, 0.5f));
+    EXPECT_FALSE(byChip(GL_LINES, 2));
+    EXPECT_TRUE(byChip(GL_LINES, 0.5f));
+}
+
 // What only lighting needs waits for it.
 TEST_P(StateChanges, LightingFindsWhatChangedBeforeIt) {
     TestWindow window({.client = {0, 0, 64, 64}});

@@ -1,0 +1,164 @@
+// Large points and wide lines for a chip that transforms: two triangles each, in the program's own coordinates. Where
+// the picture would not be that of corners in the window, the driver transforms.
+#include <algorithm>
+#include <cmath>
+
+#include "device/device.h"
+#include "geometry/geometry.h"
+#include "geometry/primitives.h"
+#include "glcore/glcore.h"
+#include "hwback/hwback.h"
+#include "hwback/validators.h"
+#include "hwemit/hwemit.h"
+#include "swrast/swrast.h"
+
+// ---- From pixels to the program's coordinates ----------------------------------------------------------------------
+
+static float Dot(const float a[3], const float b[3]) {
+    return a[0] * b[0] + a[1] * b[1] + a[2] * b[2];
+}
+
+static void Cross(float out[3], const float a[3], const float b[3]) {
+    for (int i = 0; i < 3; ++i) {
+        const int j = (i + 1) % 3, k = (i + 2) % 3;
+        out[i] = a[j] * b[k] - a[k] * b[j];
+    }
+}
+
+// Finds the moves that shift a vertex by a pixel along x and along y, where its w is 1, and leave w and the depth
+// alone. False when there are none: in skewed views, and for what is flattened to a plane that is seen at an angle.
+static bool FindPixelSteps(GLContext* context) {
+    const float* m = context->matrices.modelView.top->combined.m;
+    float rows[4][3], across[3];
+    for (int i = 0; i < 12; ++i) {
+        rows[i % 4][i / 4] = m[i];
+    }
+    const auto isZero = [](const float row[3]) { return Dot(row, row) == 0; };
+    Cross(across, rows[0], rows[1]);
+    const float* depth = !isZero(rows[3]) ? rows[3] : !isZero(rows[2]) ? rows[2] : across;
+    for (int axis = 0; axis < 2; ++axis) {
+        float* step = context->hw.pixelSteps[axis];
+        Cross(step, rows[1 - axis], depth);
+        const float scale = 1 / (Dot(rows[axis], step) * context->window.scale[axis]);
+        for (int i = 0; i < 3; ++i) {
+            step[i] *= scale;
+        }
+        constexpr float smallest = 1e-7f;  // half of what a depth of 24 bits tells apart
+        if (!std::isfinite(scale) || !(std::fabs(Dot(rows[2], step)) < smallest)) {
+            return false;
+        }
+    }
+    return true;
+}
+
+// ---- Choice --------------------------------------------------------------------------------------------------------
+
+// The chip cuts at the viewport what the driver's corners reach beyond it.
+static bool ShowsMoreThanViewport(const GLContext* context) {
+    const WindowTransform& window = context->window;
+    const ViewportState& viewport = context->state.viewport;
+    const Box& box = window.clipBox;
+    const int low = window.yInverted ? window.drawableHeight - viewport.y - viewport.height : viewport.y;
+    return box.x0 < viewport.x || box.x1 > viewport.x + viewport.width || box.y0 < low ||
+           box.y1 > low + viewport.height;
+}
+
+// Whether the coordinates of a vertex have the digits for a step: it comes out right to a sixteenth of a pixel.
+static bool IsFineEnough(const GLContext* context, const Vertex* vertex) {
+    const float(&steps)[2][3] = context->hw.pixelSteps;
+    const float smaller =
+        std::min(Dot(steps[0], steps[0]), Dot(steps[1], steps[1])) * vertex->clip[3] * vertex->clip[3];
+    constexpr float finest = 0x1p-40f;
+    return Dot(vertex->object, vertex->object) * finest < smaller;
+}
+
+namespace {
+
+// Lines that a plane cuts. The driver ends them there, before they get their width.
+struct CutLines {
+    const Vertex* v;
+    bool any = false;
+
+    void Line(int a, int b) {
+        const uint32_t first = v[a].flags & VertexOutcodes, second = v[b].flags & VertexOutcodes;
+        any |= (first | second) && !(first & second);
+    }
+    void Point(int) {}
+    void Triangle(int a, int b, int c) { Line(a, b), Line(b, c), Line(c, a); }
+    void Quad(int a, int b, int c, int d) { Line(a, b), Line(b, c), Line(c, d), Line(d, a); }
+};
+
+}  // namespace
+
+bool ChipTakesQuads(GLContext* context, GLenum mode, Vertex* vertices, int count) {
+    if (!FindPixelSteps(context) || ShowsMoreThanViewport(context)) {
+        return false;
+    }
+    const uint32_t outcodes = PlaceRun(context, vertices, count);
+    CutLines lines = {vertices};
+    if (outcodes) {
+        ForEachPrimitive(mode, 0, count, lines);
+        if (mode == GL_LINE_LOOP) {
+            lines.Line(count - 1, 0);
+        }
+    }
+    return !lines.any && std::all_of(vertices, vertices + count, [=](const Vertex& vertex) {
+        return vertex.flags & VertexOutcodes || IsFineEnough(context, &vertex);
+    });
+}
+
+// ---- Drawing -------------------------------------------------------------------------------------------------------
+
+// A vertex that is moved by some pixels.
+struct QuadCorner {
+    const Vertex* vertex;
+    float x, y;
+};
+
+// The face that isn't culled, or else the front, which has the colours of points and lines.
+static bool ShowsClockwiseFaces(const GLContext* context) {
+    return context->state.enable.bits & EnableCullFace ? context->hw.setupWords[ClassTriangles] & SETUP_CULL_CCW
+                                                       : context->state.polygon.frontFace == GL_CW;
+}
+
+// The corners run clockwise on the screen. The last two give a flat colour.
+static void EmitQuad(GLContext* context, const QuadCorner (&corners)[4]) {
+    static constexpr uint8_t orders[2][6] = {{1, 0, 3, 1, 3, 2}, {0, 1, 2, 0, 2, 3}};
+    const HwState& hw = context->hw;
+    if (context->geometry.mode >= GL_TRIANGLES) {  // a run of faces makes more than there is room for at once
+        context->device.beginObjectPrim(context, PrimTriangles);
+    }
+    uint32_t*& cursor = *context->device.writeCursor;
+    for (const uint8_t number : orders[ShowsClockwiseFaces(context)]) {
+        const auto& [vertex, x, y] = corners[number];
+        float place[3];
+        for (int i = 0; i < 3; ++i) {
+            place[i] = vertex->object[i] + (x * hw.pixelSteps[0][i] + y * hw.pixelSteps[1][i]) * vertex->clip[3];
+        }
+        uint32_t* const words = cursor;
+        cursor = hw.writeVertices[ClassTriangles](context, words, vertex, 1);
+        memcpy(words, place, sizeof place);
+    }
+}
+
+void DrawPointAsObjectQuad(GLContext* context, Vertex* a) {
+    if (a->flags & VertexOutcodes) {
+        return;
+    }
+    if (DistanceSizesPoints(context)) {
+        FinishVertex(context, a, VertexEyePosition);
+    }
+    const float half = FindPointSize(context, a, float(context->state.point.integerSize)) * 0.5f;
+    EmitQuad(context, {{a, -half, -half}, {a, half, -half}, {a, half, half}, {a, -half, half}});
+}
+
+void DrawLineAsObjectQuad(GLContext* context, Vertex* a, Vertex* b) {
+    if ((a->flags | b->flags) & VertexOutcodes) {
+        return;
+    }
+    const float half = float(context->state.line.integerWidth) * 0.5f;
+    const float dx = b->window[0] - a->window[0], dy = b->window[1] - a->window[1];
+    const bool alongY = std::fabs(dy) > std::fabs(dx);
+    const float x = alongY ? std::copysign(half, dy) : 0, y = alongY ? 0 : -std::copysign(half, dx);
+    EmitQuad(context, {{a, -x, -y}, {a, x, y}, {b, x, y}, {b, -x, -y}});
+}
