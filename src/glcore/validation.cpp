@@ -173,6 +173,9 @@ void ValidateVertexProcs(GLContext* context) {
     DeriveNeedMasks(context);
     ValidateLighting(context);
     PickTexGenProcs(context);
+    if (context->renderMode == GL_SELECT) {  // places and depths are all that counts
+        context->geometry.needs.front = context->geometry.needs.back = 0;
+    }
     PickRunProcs(context);
 }
 
