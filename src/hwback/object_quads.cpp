@@ -1,5 +1,7 @@
 // Large points and wide lines for a chip that transforms: two triangles each, in the program's own coordinates. Where
 // the picture would not be that of corners in the window, the driver transforms.
+#include <emmintrin.h>
+
 #include <algorithm>
 #include <cmath>
 
@@ -65,7 +67,7 @@ static bool ShowsMoreThanViewport(const GLContext* context) {
 
 // Whether the coordinates of a vertex have the digits for a step: it comes out right to a sixteenth of a pixel.
 static bool IsFineEnough(const GLContext* context, const Vertex* vertex) {
-    const float(&steps)[2][3] = context->hw.pixelSteps;
+    const float(&steps)[2][4] = context->hw.pixelSteps;
     const float smaller =
         std::min(Dot(steps[0], steps[0]), Dot(steps[1], steps[1])) * vertex->clip[3] * vertex->clip[3];
     constexpr float finest = 0x1p-40f;
@@ -129,15 +131,14 @@ static void EmitQuad(GLContext* context, const QuadCorner (&corners)[4]) {
         context->device.beginObjectPrim(context, PrimTriangles);
     }
     uint32_t*& cursor = *context->device.writeCursor;
+    const __m128 toRight = _mm_loadu_ps(hw.pixelSteps[0]), down = _mm_loadu_ps(hw.pixelSteps[1]);
     for (const uint8_t number : orders[ShowsClockwiseFaces(context)]) {
         const auto& [vertex, x, y] = corners[number];
-        float place[3];
-        for (int i = 0; i < 3; ++i) {
-            place[i] = vertex->object[i] + (x * hw.pixelSteps[0][i] + y * hw.pixelSteps[1][i]) * vertex->clip[3];
-        }
+        const __m128 move = (toRight * _mm_set1_ps(x) + down * _mm_set1_ps(y)) * _mm_set1_ps(vertex->clip[3]);
+        const __m128 place = _mm_loadu_ps(vertex->object) + move;
         uint32_t* const words = cursor;
         cursor = hw.writeVertices[ClassTriangles](context, words, vertex, 1);
-        memcpy(words, place, sizeof place);
+        memcpy(words, &place, 12);
     }
 }
 

@@ -145,7 +145,7 @@ struct HwState {
     QuadProc quad;           // draws one quadrilateral
     bool makesQuads;         // of this mode's points or lines, for the chip to transform
     bool quadsInWindow;      // the open primitive needs them there, see ChipTakesQuads
-    float pixelSteps[2][3];  // for them: moves in the program's coordinates, see FindPixelSteps
+    float pixelSteps[2][4];  // for them: moves in the program's coordinates, see FindPixelSteps
     bool copiesAttribs;      // the chip takes the attributes of vertices as they are, in this mode
     bool directAllowed;      // glVertex may write into the chip's vertex data
     Emulation emulation;     // for the class of primitives that is drawn
