@@ -85,7 +85,10 @@ void ClipToClipBox(GLContext* context);  // the context's own
 void PickWindowPoint(GLContext* context);
 void PickWindowLine(GLContext* context);
 void PickWindowTriangle(GLContext* context);
-// The same for vertices that the chip transforms, as triangles.
+// Write two triangles in place of a point or a line into the open primitive.
+void EmitPointAsQuad(GLContext* context, const Vertex* a);
+void EmitLineAsQuad(GLContext* context, const Vertex* a, const Vertex* b);
+// What draws these where the chip transforms.
 void DrawPointAsObjectQuad(GLContext* context, Vertex* a);
 void DrawLineAsObjectQuad(GLContext* context, Vertex* a, Vertex* b);
 // Whether the chip draws what the vertices of a class make without the driver's help.

@@ -41,48 +41,18 @@ static void DrawTriangle(GLContext* context, Vertex* a, Vertex* b, Vertex* c) {
     ForEachVisiblePart(context, PrimTriangles, [=] { context->hw.emitTriangle(context, a, b, c); });
 }
 
-// ---- Points and lines of more than one pixel -----------------------------------------------------------------------
-
-// A corner of a quadrilateral: a vertex, moved in the window.
-static Vertex MovedBy(const Vertex* from, float x, float y) {
-    Vertex result = *from;
-    result.window[0] += x;
-    result.window[1] += y;
-    return result;
-}
-
-// The corners run clockwise on the screen; the chip culls here too.
-static void DrawQuad(GLContext* context, Vertex (&v)[4]) {
-    const int second = context->hw.setupWords[ClassTriangles] & SETUP_CULL_CCW ? 1 : 3;
-    DrawTriangle(context, &v[0], &v[second], &v[2]);
-    DrawTriangle(context, &v[0], &v[2], &v[4 - second]);
-}
-
-static void DrawSquare(GLContext* context, Vertex* a, float size) {
-    const float half = size * 0.5f;
-    Vertex corners[4] = {MovedBy(a, -half, -half), MovedBy(a, half, -half), MovedBy(a, half, half),
-                         MovedBy(a, -half, half)};
-    DrawQuad(context, corners);
-}
-
 static void DrawLargePoint(GLContext* context, Vertex* a) {
-    DrawSquare(context, a, FindPointSize(context, a, float(context->state.point.integerSize)));
+    ForEachVisiblePart(context, PrimTriangles, [=] { EmitPointAsQuad(context, a); });
 }
 
 static void DrawWideLine(GLContext* context, Vertex* a, Vertex* b) {
-    const float half = float(context->state.line.integerWidth) * 0.5f;
-    const int major = std::fabs(a->window[1] - b->window[1]) > std::fabs(a->window[0] - b->window[0]);
-    if (a->window[major] > b->window[major]) {
-        std::swap(a, b);
-    }
-    const float x = major == 1 ? -half : 0, y = major == 0 ? half : 0;
-    Vertex corners[4] = {MovedBy(a, x, y), MovedBy(a, -x, -y), MovedBy(b, -x, -y), MovedBy(b, x, y)};
+    auto *const colorsOfA = a->colors, *const colorsOfB = b->colors;
     if (!HasMode(context, RMF_SMOOTH)) {
-        for (Vertex& corner : corners) {
-            corner.colors = context->geometry.provoking->colors;
-        }
+        a->colors = b->colors = context->geometry.provoking->colors;
     }
-    DrawQuad(context, corners);
+    ForEachVisiblePart(context, PrimTriangles, [=] { EmitLineAsQuad(context, a, b); });
+    a->colors = colorsOfA;
+    b->colors = colorsOfB;
 }
 
 // ---- Through a texture of the driver's own -------------------------------------------------------------------------
@@ -96,17 +66,22 @@ static void SetCoords(const GLContext* context, Vertex* vertex, float s, float t
     coords[3] = q;
 }
 
-// Around the disc lies half a pixel more: its edges are soft.
+// Around the disc lies half a pixel more: its edges are soft. The corners run clockwise on the screen; the chip culls
+// here too.
 static void DrawSmoothPoint(GLContext* context, Vertex* a) {
     constexpr float corners[4][2] = {{-0.5f, -0.5f}, {0.5f, -0.5f}, {0.5f, 0.5f}, {-0.5f, 0.5f}};
     const float size = FindPointSize(context, a, float(context->state.point.integerSize));
     Vertex quad[4];
     for (int i = 0; i < 4; ++i) {
         const float x = corners[i][0] * (size + 1), y = corners[i][1] * (size + 1);
-        quad[i] = MovedBy(a, x, y);
+        quad[i] = *a;
+        quad[i].window[0] += x;
+        quad[i].window[1] += y;
         SetCoords(context, &quad[i], x / size + 0.5f, y / size + 0.5f);
     }
-    DrawQuad(context, quad);
+    const int second = context->hw.setupWords[ClassTriangles] & SETUP_CULL_CCW ? 1 : 3;
+    DrawTriangle(context, &quad[0], &quad[second], &quad[2]);
+    DrawTriangle(context, &quad[0], &quad[2], &quad[4 - second]);
 }
 
 template <void Draw(GLContext*, Vertex*, Vertex*)>

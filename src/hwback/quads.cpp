@@ -1,5 +1,5 @@
-// Large points and wide lines for a chip that transforms: two triangles each, in the program's own coordinates. Where
-// the picture would not be that of corners in the window, the driver transforms.
+// Large points and wide lines: two triangles each. A chip that transforms gets them in the program's own coordinates,
+// unless that gives another picture than corners in the window.
 #include <emmintrin.h>
 
 #include <algorithm>
@@ -127,18 +127,41 @@ static bool ShowsClockwiseFaces(const GLContext* context) {
 static void EmitQuad(GLContext* context, const QuadCorner (&corners)[4]) {
     static constexpr uint8_t orders[2][6] = {{1, 0, 3, 1, 3, 2}, {0, 1, 2, 0, 2, 3}};
     const HwState& hw = context->hw;
-    if (context->geometry.mode >= GL_TRIANGLES) {  // a run of faces makes more than there is room for at once
-        context->device.beginObjectPrim(context, PrimTriangles);
-    }
     uint32_t*& cursor = *context->device.writeCursor;
     const __m128 toRight = _mm_loadu_ps(hw.pixelSteps[0]), down = _mm_loadu_ps(hw.pixelSteps[1]);
     for (const uint8_t number : orders[ShowsClockwiseFaces(context)]) {
         const auto& [vertex, x, y] = corners[number];
-        const __m128 move = (toRight * _mm_set1_ps(x) + down * _mm_set1_ps(y)) * _mm_set1_ps(vertex->clip[3]);
-        const __m128 place = _mm_loadu_ps(vertex->object) + move;
-        uint32_t* const words = cursor;
+        uint32_t* const words = cursor;  // with the place first
         cursor = hw.writeVertices[ClassTriangles](context, words, vertex, 1);
-        memcpy(words, &place, 12);
+        if (hw.softwareTnl) {
+            words[0] = FloatBits(BitsFloat(words[0]) + x);
+            words[1] = FloatBits(BitsFloat(words[1]) + y);
+        } else {
+            const __m128 move = (toRight * _mm_set1_ps(x) + down * _mm_set1_ps(y)) * _mm_set1_ps(vertex->clip[3]);
+            const __m128 place = _mm_loadu_ps(vertex->object) + move;
+            memcpy(words, &place, 12);
+        }
+    }
+}
+
+void EmitPointAsQuad(GLContext* context, const Vertex* a) {
+    const float half = FindPointSize(context, a, float(context->state.point.integerSize)) * 0.5f;
+    EmitQuad(context, {{a, -half, -half}, {a, half, -half}, {a, half, half}, {a, -half, half}});
+}
+
+void EmitLineAsQuad(GLContext* context, const Vertex* a, const Vertex* b) {
+    const float half = float(context->state.line.integerWidth) * 0.5f;
+    const float dx = b->window[0] - a->window[0], dy = b->window[1] - a->window[1];
+    const bool alongY = std::fabs(dy) > std::fabs(dx);
+    const float x = alongY ? std::copysign(half, dy) : 0, y = alongY ? 0 : -std::copysign(half, dx);
+    EmitQuad(context, {{a, -x, -y}, {a, x, y}, {b, x, y}, {b, -x, -y}});
+}
+
+// ---- For the chip to transform -------------------------------------------------------------------------------------
+
+static void OpenForFaces(GLContext* context) {
+    if (context->geometry.mode >= GL_TRIANGLES) {  // a run of them makes more than there is room for at once
+        context->device.beginObjectPrim(context, PrimTriangles);
     }
 }
 
@@ -149,17 +172,13 @@ void DrawPointAsObjectQuad(GLContext* context, Vertex* a) {
     if (DistanceSizesPoints(context)) {
         FinishVertex(context, a, VertexEyePosition);
     }
-    const float half = FindPointSize(context, a, float(context->state.point.integerSize)) * 0.5f;
-    EmitQuad(context, {{a, -half, -half}, {a, half, -half}, {a, half, half}, {a, -half, half}});
+    OpenForFaces(context);
+    EmitPointAsQuad(context, a);
 }
 
 void DrawLineAsObjectQuad(GLContext* context, Vertex* a, Vertex* b) {
-    if ((a->flags | b->flags) & VertexOutcodes) {
-        return;
+    if (!((a->flags | b->flags) & VertexOutcodes)) {
+        OpenForFaces(context);
+        EmitLineAsQuad(context, a, b);
     }
-    const float half = float(context->state.line.integerWidth) * 0.5f;
-    const float dx = b->window[0] - a->window[0], dy = b->window[1] - a->window[1];
-    const bool alongY = std::fabs(dy) > std::fabs(dx);
-    const float x = alongY ? std::copysign(half, dy) : 0, y = alongY ? 0 : -std::copysign(half, dx);
-    EmitQuad(context, {{a, -x, -y}, {a, x, y}, {b, x, y}, {b, -x, -y}});
 }
