@@ -97,10 +97,9 @@ void TakeUpLights(GLContext* context, TnlConstantPool& pool) {
 }
 
 void TakeUpMaterials(GLContext* context, TnlConstantPool& pool) {
-    const GeometryState& geometry = context->geometry;
     const LightingState& lighting = context->state.lighting;
-    TakeMaterial(pool.materials[0], lighting.front, geometry.frontMaterial, TrackedComponents(context, 0));
-    TakeMaterial(pool.materials[1], lighting.back, geometry.backMaterial, TrackedComponents(context, 1));
+    TakeMaterial(pool.materials[0], lighting.front, DeriveMaterial(context, 0), TrackedComponents(context, 0));
+    TakeMaterial(pool.materials[1], lighting.back, DeriveMaterial(context, 1), TrackedComponents(context, 1));
 }
 
 // ---- Fog and texture coordinates -----------------------------------------------------------------------------------

@@ -86,7 +86,8 @@ static void TakeUpState(GLContext* context) {
     CodegenState& state = context->codegen;
     const uint32_t needs = context->geometry.needs.front | context->geometry.needs.back | VertexProjected;
     for (const auto& part : parts) {
-        if (part.needs & needs && (state.dirty & part.groups || part.needs & ~state.needs)) {
+        const uint32_t needed = part.needs & needs;
+        if (needed && (state.dirty & part.groups || needed & ~state.needs)) {
             part.takeUp(context, *state.pool);
         }
     }

@@ -18,6 +18,8 @@ enum MaterialComponent : uint32_t {
     MaterialAll = 0x3F,
 };
 
+// What lighting reads of the material of a face, brought up to date.
+const DerivedMaterial& DeriveMaterial(GLContext* context, int face);
 // Follows up a change of materials.
 void UpdateMaterialState(GLContext* context, uint32_t front, uint32_t back);
 // Takes up a light's new spot direction in eye coordinates.

@@ -101,14 +101,14 @@ static void ComputeLitColors(const GLContext* context, DerivedMaterial* derived,
     }
 }
 
-static void ComputeDerivedMaterial(GLContext* context, DerivedMaterial* derived, const MaterialParams& material,
-                                   uint32_t changed) {
-    if (changed & MaterialShininess) {
+static void ComputeDerivedMaterial(GLContext* context, DerivedMaterial* derived, const MaterialParams& material) {
+    if (derived->changed & MaterialShininess) {
         HoldTable(context, derived->shininessTable, material.shininess);
     }
-    if (changed & (MaterialAmbient | MaterialDiffuse | MaterialSpecular)) {
+    if (derived->changed & (MaterialAmbient | MaterialDiffuse | MaterialSpecular)) {
         ComputeLitColors(context, derived, material);
     }
+    derived->changed = 0;
     const float* ambient = context->state.lighting.model.ambient;
     for (int i = 0; i < 3; ++i) {
         derived->sceneColor[i] = ambient[i] * material.ambient[i] + material.emission[i];
@@ -116,16 +116,20 @@ static void ComputeDerivedMaterial(GLContext* context, DerivedMaterial* derived,
     derived->sceneColor[3] = std::clamp(material.diffuse[3], 0.0f, 1.0f) * context->colorScales.scale[3];
 }
 
-static void DeriveMaterials(GLContext* context, uint32_t front, uint32_t back) {
-    context->codegen.dirty |= CodeDirtyMaterials;
-    ComputeDerivedMaterial(context, &context->geometry.frontMaterial, context->state.lighting.front, front);
-    ComputeDerivedMaterial(context, &context->geometry.backMaterial, context->state.lighting.back, back);
+const DerivedMaterial& DeriveMaterial(GLContext* context, int face) {
+    GeometryState& geometry = context->geometry;
+    const LightingState& lighting = context->state.lighting;
+    DerivedMaterial& derived = face == 0 ? geometry.frontMaterial : geometry.backMaterial;
+    if (derived.changed) {
+        ComputeDerivedMaterial(context, &derived, face == 0 ? lighting.front : lighting.back);
+    }
+    return derived;
 }
 
 void UpdateMaterialState(GLContext* context, uint32_t front, uint32_t back) {
-    if (DriverTransformsSome(context)) {
-        DeriveMaterials(context, front, back);
-    }
+    context->geometry.frontMaterial.changed |= front;
+    context->geometry.backMaterial.changed |= back;
+    context->codegen.dirty |= CodeDirtyMaterials;
     if (context->state.enable.bits & EnableVertexProgram) {  // which may read them
         MarkDirty(context, DIRTY_PROGRAM);
     }
@@ -143,16 +147,12 @@ struct Side {
 
 static Side SideOf(GLContext* context, int face, Vertex* vertex) {
     const LightingState& lighting = context->state.lighting;
+    const DerivedMaterial& derived = DeriveMaterial(context, face);
     const float* n = vertex->normal;
     if (face == 0) {
-        return {lighting.front,
-                context->geometry.frontMaterial,
-                {n[0], n[1], n[2]},
-                vertex->frontColor,
-                vertex->frontSecondary};
+        return {lighting.front, derived, {n[0], n[1], n[2]}, vertex->frontColor, vertex->frontSecondary};
     }
-    return {
-        lighting.back, context->geometry.backMaterial, {-n[0], -n[1], -n[2]}, vertex->backColor, vertex->backSecondary};
+    return {lighting.back, derived, {-n[0], -n[1], -n[2]}, vertex->backColor, vertex->backSecondary};
 }
 
 // How a light reaches a vertex.
@@ -304,7 +304,7 @@ static void PickLightingProc(GLContext* context) {
 void ValidateLighting(GLContext* context) {
     if (context->validation.dirtyGroups & DIRTY_LIGHTING) {
         PrecomputeLights(context);
-        DeriveMaterials(context, MaterialAll, MaterialAll);
+        context->geometry.frontMaterial.changed = context->geometry.backMaterial.changed = MaterialAll;
     }
     PickLightingProc(context);
 }

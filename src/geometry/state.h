@@ -143,6 +143,7 @@ struct LitColors {
 
 // The same of the material of one side.
 struct DerivedMaterial {
+    uint32_t changed;     // MaterialComponent: what isn't taken up yet
     float sceneColor[4];  // without any light, with the alpha of the diffuse colour
     ExponentTable* shininessTable;
     LitColors lit[MaxLights];  // by the lights that are on
@@ -185,8 +186,8 @@ struct GeometryState {
     LightRecord lights[MaxLights];
     LightRecord* enabledLights[MaxLights];
     int32_t enabledLightCount;
-    DerivedMaterial frontMaterial, backMaterial;  // kept only while the driver draws something
-    float trackedColor[4];                        // the last one that materials took up
+    DerivedMaterial frontMaterial, backMaterial;
+    float trackedColor[4];  // the last one that materials took up
     ExponentTableCache* exponentTables;
     Vertex* provoking;     // gives the colour of a flat primitive
     bool lineStarted;      // false: the next segment starts the stipple pattern anew
