@@ -1,5 +1,7 @@
 // Lights, light model, materials and fog. Light colours, the model's ambient and material emission are kept in
 // colour-buffer units, as the lighting code takes them; the other material colours as given.
+#include <emmintrin.h>
+
 #include <algorithm>
 #include <utility>
 
@@ -126,77 +128,78 @@ template <class T> static GLenum CheckMaterialArgs(GLenum face, GLenum pname, co
     }
 }
 
-// Answers the component's bit when the colour differs.
-static uint32_t ChangeColor(float stored[4], const float color[4], uint32_t component) {
-    if (std::equal(color, color + 4, stored)) {
-        return 0;
+// What a call gives, as materials hold it.
+template <class T> static void ReadMaterial(const GLContext* context, GLenum pname, const T* params, float value[4]) {
+    switch (pname) {
+        case GL_SHININESS: value[0] = float(params[0]); break;
+        case GL_COLOR_INDEXES: std::transform(params, params + 3, value, [](T index) { return float(index); }); break;
+        case GL_EMISSION: ScaleColor(context, value, params); break;
+        default: std::transform(params, params + 4, value, [](T component) { return float(Normalized(component)); });
     }
-    std::copy_n(color, 4, stored);
-    return component;
+}
+
+// Answers the component's bit when the colour differs.
+static inline uint32_t ChangeColor(float stored[4], const float color[4], uint32_t component) {
+    const __m128 value = _mm_loadu_ps(color), former = _mm_loadu_ps(stored);
+    _mm_storeu_ps(stored, value);
+    return _mm_movemask_ps(_mm_cmpneq_ps(value, former)) ? component : 0;
 }
 
 // Answers the components that changed, as MaterialComponent bits.
-template <class T>
-static uint32_t SetMaterialParams(GLContext* context, MaterialParams& material, GLenum pname, const T* params) {
-    if (pname == GL_SHININESS) {
-        const auto shininess = float(params[0]);
-        return std::exchange(material.shininess, shininess) != shininess ? uint32_t(MaterialShininess) : 0;
-    }
-    if (pname == GL_COLOR_INDEXES) {
-        material.ambientIndex = float(params[0]);
-        material.diffuseIndex = float(params[1]);
-        material.specularIndex = float(params[2]);
-        return MaterialIndexes;
-    }
-    float color[4];
-    if (pname == GL_EMISSION) {
-        ScaleColor(context, color, params);
-        return ChangeColor(material.emission, color, MaterialEmission);
-    }
-    std::transform(params, params + 4, color, [](T component) { return float(Normalized(component)); });
+static uint32_t ChangeMaterial(MaterialParams& material, GLenum pname, const float value[4]) {
     switch (pname) {
-        case GL_AMBIENT: return ChangeColor(material.ambient, color, MaterialAmbient);
-        case GL_DIFFUSE: return ChangeColor(material.diffuse, color, MaterialDiffuse);
-        case GL_SPECULAR: return ChangeColor(material.specular, color, MaterialSpecular);
+        case GL_AMBIENT: return ChangeColor(material.ambient, value, MaterialAmbient);
+        case GL_DIFFUSE: return ChangeColor(material.diffuse, value, MaterialDiffuse);
+        case GL_SPECULAR: return ChangeColor(material.specular, value, MaterialSpecular);
+        case GL_EMISSION: return ChangeColor(material.emission, value, MaterialEmission);
+        case GL_SHININESS: return std::exchange(material.shininess, value[0]) != value[0] ? MaterialShininess : 0u;
+        case GL_COLOR_INDEXES:
+            material.ambientIndex = value[0];
+            material.diffuseIndex = value[1];
+            material.specularIndex = value[2];
+            return MaterialIndexes;
         default:
-            return ChangeColor(material.ambient, color, MaterialAmbient) |
-                   ChangeColor(material.diffuse, color, MaterialDiffuse);
+            return ChangeColor(material.ambient, value, MaterialAmbient) |
+                   ChangeColor(material.diffuse, value, MaterialDiffuse);
     }
 }
 
-static bool TracksComponent(const GLContext* context, GLenum pname) {
-    const GLenum mode = context->state.lighting.colorMaterialMode;
-    return mode == pname || pname == GL_AMBIENT_AND_DIFFUSE ||
-           (mode == GL_AMBIENT_AND_DIFFUSE && (pname == GL_AMBIENT || pname == GL_DIFFUSE));
+// Vertices already given keep the old materials.
+template <class Set> [[gnu::noinline]] static void FlushBeforeChange(GLContext* context, const Set& set) {
+    MaterialParams front = context->state.lighting.front, back = context->state.lighting.back;
+    if (set(front, back) != std::pair(0u, 0u)) {
+        FlushImmediateBatch(context);
+    }
 }
 
-// Legal between glBegin and glEnd: vertices already given keep the old material.
+// Legal between glBegin and glEnd. `set(front, back)` answers what it changed in front and behind.
+template <class Set> static inline void ChangeMaterials(GLContext* context, const Set& set) {
+    if (context->validation.beginState == InsideBegin) {
+        FlushBeforeChange(context, set);
+    }
+    const auto [front, back] = set(context->state.lighting.front, context->state.lighting.back);
+    if (!(front | back)) {
+        return;
+    }
+    context->hw.dirty |= REG_DIRTY_MATERIAL;
+    UpdateMaterialState(context, front, back);
+    if (context->state.enable.bits & EnableColorMaterial && context->visual.rgba &&
+        (TrackedComponents(context, 0) & front || TrackedComponents(context, 1) & back)) {
+        TrackColor(context, context->state.current.color);  // which has the last word
+    }
+}
+
 template <class T> static void SetMaterial(GLenum face, GLenum pname, const T* params) {
     if (const GLenum error = CheckMaterialArgs(face, pname, params)) {
         return SetGLError(error);
     }
     GLContext* context = GetCurrentContext();
-    LightingState& lighting = context->state.lighting;
-    // Answers what changed in front and behind.
-    const auto set = [=](MaterialParams& front, MaterialParams& back) {
-        return std::pair(face == GL_BACK ? 0 : SetMaterialParams(context, front, pname, params),
-                         face == GL_FRONT ? 0 : SetMaterialParams(context, back, pname, params));
-    };
-    if (context->validation.beginState == InsideBegin) {
-        MaterialParams newFront = lighting.front, newBack = lighting.back;
-        if (set(newFront, newBack) != std::pair(0u, 0u)) {
-            FlushImmediateBatch(context);
-        }
-    }
-    const auto [front, back] = set(lighting.front, lighting.back);
-    if (!(front | back)) {
-        return;
-    }
-    UpdateMaterialState(context, front, back);
-    if (context->visual.rgba && context->state.enable.bits & EnableColorMaterial && TracksComponent(context, pname)) {
-        TrackColor(context, context->state.current.color);  // which has the last word
-    }
-    context->hw.dirty |= REG_DIRTY_MATERIAL;
+    float value[4];
+    ReadMaterial(context, pname, params, value);
+    ChangeMaterials(context, [&](MaterialParams& front, MaterialParams& back) {
+        return std::pair(face == GL_BACK ? 0 : ChangeMaterial(front, pname, value),
+                         face == GL_FRONT ? 0 : ChangeMaterial(back, pname, value));
+    });
 }
 
 template <class T> static void SetMaterialValue(GLenum face, GLenum pname, T param) {
