@@ -9,7 +9,7 @@
 
 // ---- What pointers lead to -----------------------------------------------------------------------------------------
 
-static int ValuesOfParameter(GLenum name) {
+int ValuesOfParameter(GLenum name) {
     switch (name) {
         case GL_AMBIENT:
         case GL_DIFFUSE:

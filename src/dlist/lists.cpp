@@ -37,7 +37,7 @@ bool GrowListArena(GLContext* context, uint64_t size) {
 
 static void EmptyArena(GLContext* context, uint32_t kept) {
     ListArena& arena = context->lists.arena;
-    arena.size = 0;
+    arena.size = arena.materialsEnd = 0;
     if (arena.capacity > kept) {
         context->allocator.release(context, arena.records);
         arena = {};

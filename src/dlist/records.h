@@ -83,6 +83,9 @@ void RecordCall(GLContext* context, uint64_t dataBytes, Fill fill, Play play, Ar
     RecordPart(context, 0, dataBytes, fill, play, arguments...);
 }
 
+// How many values a parameter of lights, materials, fog or textures has; 1 for what is no name.
+int ValuesOfParameter(GLenum name);
+
 // The entries that execute, also while a list is compiled.
 inline const DispatchTable& ExecuteTable(const GLContext* context) {
     return *context->dispatchInUse;

@@ -10,6 +10,7 @@ struct VertexRun;
 struct ListArena {
     uint8_t* records;
     uint32_t size, capacity;
+    uint32_t materials, materialsEnd;  // where the last record of materials lies; 0: there is none
 };
 
 struct ListState {

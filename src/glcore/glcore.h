@@ -164,6 +164,15 @@ void ColorMaterialChanged(GLContext* context);
 // Follows up a change of the polygon stipple pattern, also one by glPopAttrib or a display list.
 void PolygonStippleChanged(GLContext* context);
 
+// The arguments of a glMaterialfv.
+struct MaterialCall {
+    GLenum face, pname;
+    float params[4];
+};
+GLenum CheckMaterialCall(const MaterialCall& call);  // answers its error
+// Makes several such calls at once, which have no errors.
+void SetMaterials(GLContext* context, const MaterialCall* calls, int count);
+
 // ---- Matrices ------------------------------------------------------------------------------------------------------
 
 // Whether w may become another number than 1.

@@ -202,6 +202,27 @@ template <class T> static void SetMaterial(GLenum face, GLenum pname, const T* p
     });
 }
 
+GLenum CheckMaterialCall(const MaterialCall& call) {
+    return CheckMaterialArgs(call.face, call.pname, call.params);
+}
+
+void SetMaterials(GLContext* context, const MaterialCall* calls, int count) {
+    ChangeMaterials(context, [=](MaterialParams& front, MaterialParams& back) {
+        std::pair changed(0u, 0u);
+        for (const MaterialCall* call = calls; call < calls + count; ++call) {
+            const float* value = call->params;
+            float emission[4];
+            if (call->pname == GL_EMISSION) {
+                ScaleColor(context, emission, value);
+                value = emission;
+            }
+            changed.first |= call->face == GL_BACK ? 0 : ChangeMaterial(front, call->pname, value);
+            changed.second |= call->face == GL_FRONT ? 0 : ChangeMaterial(back, call->pname, value);
+        }
+        return changed;
+    });
+}
+
 template <class T> static void SetMaterialValue(GLenum face, GLenum pname, T param) {
     if (pname != GL_SHININESS) {
         return SetGLError(GL_INVALID_ENUM);

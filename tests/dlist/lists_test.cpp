@@ -1,5 +1,6 @@
 // Display lists: they show what the calls would have shown.
 #include <atomic>
+#include <climits>
 #include <cmath>
 #include <vector>
 
@@ -251,6 +252,27 @@ TEST_F(Lists, SurviveWantOfMemory) {
             }
         }
     }
+}
+
+// The calls of glMaterial in a row are one record, which ends with its list.
+TEST_F(Lists, DoNotGoOnWithTheMaterialsOfTheLast) {
+    float color[4] = {0.5f, 0.5f, 0.5f, 1}, found[4];
+    glNewList(1, GL_COMPILE);
+    glMaterialfv(GL_FRONT, GL_DIFFUSE, color);
+    glEndList();
+    color[0] = 0.25f;
+    glNewList(2, GL_COMPILE);
+    glPointSize(2);  // as long as the first list
+    glTranslatef(2, 0, 0);
+    glMaterialfv(GL_FRONT, GL_DIFFUSE, color);
+    glEndList();
+    glCallList(2);
+    EXPECT_EQ(Translation(), 2);
+    glGetMaterialfv(GL_FRONT, GL_DIFFUSE, found);
+    EXPECT_EQ(found[0], 0.25f);
+    glCallList(1);
+    glGetMaterialfv(GL_FRONT, GL_DIFFUSE, found);
+    EXPECT_EQ(found[0], 0.5f);
 }
 
 // A thread that runs list 5 again and again, with its own window and context.
@@ -559,6 +581,51 @@ TEST_P(ListPictures, AreThoseOfTheCalls) {
     EXPECT_EQ(DrawnPicture().Count(0), 128 * 128);
     glCallList(1);
     EXPECT_TRUE(DrawnPicture() == expected);
+}
+
+// Calls in a row are one in the list, whatever they are interrupted by.
+TEST_P(ListPictures, TakeMaterialsBetweenPrimitivesAndVertices) {
+    TestWindow window({.client = {0, 0, 64, 64}});
+    glEnable(GL_LIGHTING);
+    glEnable(GL_LIGHT0);
+    const auto draw = [] {
+        constexpr float colors[][4] = {{0.5f, 0, 0, 1}, {0, 0.5f, 0, 1}, {0, 0, 0.5f, 1}};
+        constexpr GLint blue[] = {INT_MIN, INT_MIN, INT_MAX, INT_MAX};
+        for (int i = 0; i < 4; ++i) {
+            glMaterialfv(GL_FRONT_AND_BACK, GL_AMBIENT_AND_DIFFUSE, colors[i % 3]);
+            glMaterialfv(GL_FRONT, GL_EMISSION, colors[(i + 1) % 3]);
+            glMaterialf(GL_FRONT, GL_SHININESS, 200);  // refused
+            glMaterialiv(GL_FRONT, GL_SPECULAR, blue);
+            glMaterialf(GL_FRONT, GL_SHININESS, float(i * 8));
+            glBegin(GL_TRIANGLES);
+            glVertex2f(-1, -1);
+            glVertex2f(1, -1);
+            if (i == 3) {
+                glMaterialfv(GL_FRONT, GL_EMISSION, colors[2]);
+                glMaterialfv(GL_FRONT, GL_DIFFUSE, colors[1]);
+            }
+            glVertex2f(0, 1);
+            glEnd();
+            glScalef(0.7f, 0.7f, 1);
+        }
+    };
+    for (GLenum mode : {GL_COMPILE, GL_COMPILE_AND_EXECUTE}) {
+        glClear(GL_COLOR_BUFFER_BIT);
+        glLoadIdentity();
+        draw();
+        const Picture expected = DrawnPicture();
+        EXPECT_EQ(NextError(), GLenum(GL_INVALID_VALUE));
+        glClear(GL_COLOR_BUFFER_BIT);
+        glLoadIdentity();
+        glNewList(1, mode);
+        draw();
+        glEndList();
+        if (mode == GL_COMPILE) {
+            glCallList(1);
+        }
+        EXPECT_TRUE(DrawnPicture() == expected) << mode;
+        EXPECT_EQ(NextError(), GLenum(GL_INVALID_VALUE));
+    }
 }
 
 TEST_P(ListPictures, AreTheSameInOtherWindows) {
