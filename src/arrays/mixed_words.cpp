@@ -35,7 +35,9 @@ template <Form Kind, class T, int Size> inline void ConvertElement(const uint8_t
     if constexpr (Kind == Form::PairWithQ) {
         values[2] = values[3];
     }
-    memcpy(out, values, WordsOf(Kind) * 4);
+    for (int i = 0; i < WordsOf(Kind); ++i) {  // a wider copy would wait until all of them are stored
+        out[i] = FloatBits(values[i]);
+    }
 }
 
 template <Form Kind, class T, int Size>

@@ -60,18 +60,14 @@ class BatchIndices : public IndexWriter<InOrder> {
 public:
     explicit BatchIndices(GLContext* context) : IndexWriter(context, context->geometry.batch.first, {}) {}
     void TrianglePair(int i) {
-        AddPair(i - 2, i - 1);
-        AddPair(i, i);
-        AddPair(i - 1, i + 1);
+        AddPair(PairOf(i - 2, i - 1));
+        AddPair(PairOf(i, i));
+        AddPair(PairOf(i - 1, i + 1));
     }
 
 private:
-    // Two at once: a sum that a loop can carry on.
-    void AddPair(int first, int second) {
-        const uint32_t pair = base * 0x10001 + uint32_t(first) + (uint32_t(second) << 16);
-        memcpy(next, &pair, sizeof pair);
-        next += 2;
-    }
+    // A sum that a loop can carry on.
+    uint32_t PairOf(int first, int second) const { return base * 0x10001 + uint32_t(first) + (uint32_t(second) << 16); }
 };
 
 static void DrawComplete(GLContext* context) {

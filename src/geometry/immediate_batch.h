@@ -46,8 +46,10 @@ public:
     void Line(int a, int b) { Add(Index(a), Index(b)); }
     void Triangle(int a, int b, int c) { Add(Index(a), Index(b), Index(c)); }
     void TrianglePair(int i) {
-        const uint16_t first = Index(i - 2), second = Index(i - 1), third = Index(i), fourth = Index(i + 1);
-        Add(first, second, third, third, second, fourth);
+        const uint32_t second = Index(i - 1), third = Index(i);
+        AddPair(Index(i - 2) | second << 16);
+        AddPair(third * 0x10001);
+        AddPair(second | uint32_t(Index(i + 1)) << 16);
     }
     void Quad(int a, int b, int c, int d) {
         ForEachHalf(Index(a), Index(b), Index(c), Index(d),
@@ -56,6 +58,10 @@ public:
 
 protected:
     uint16_t Index(int vertex) const { return uint16_t(base + numbers[vertex]); }
+    void AddPair(uint32_t pair) {
+        memcpy(next, &pair, sizeof pair);
+        next += 2;
+    }
     template <class... Indices> void Add(Indices... indices) { ((*next++ = indices), ...); }
 
     GLContext* const context;
