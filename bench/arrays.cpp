@@ -2,7 +2,8 @@
 // or handed on element by element; beside a loop that copies the same words.
 #include <GL/glext.h>
 
-#include <numeric>
+#include <algorithm>
+#include <iterator>
 #include <vector>
 
 #include "gl_window.h"
@@ -10,91 +11,157 @@
 
 constexpr int VertexCount = 99999;  // whole triangles
 
-struct Element {
-    GLubyte color[4];
-    float place[3];
-};
-
 template <class... Arguments> static void Call(const char* name, Arguments... arguments) {
     reinterpret_cast<void(APIENTRY*)(Arguments...)>(reinterpret_cast<void*>(wglGetProcAddress(name)))(arguments...);
 }
 
-template <class Draw> static void Run(benchmark::State& state, uint32_t queueFlags, Draw draw, int chip = 7) {
-    Sim::SetChip(chip, queueFlags);
+// A chip, and how it gets its vertices.
+struct Road {
+    int chip;
+    uint32_t queueFlags;
+};
+constexpr Road Packets = {7, 0x40}, Buffer = {7, 0x80}, ByDriver = {18, 0x40};
+
+template <class SetUp, class Draw>
+static void Run(benchmark::State& state, const Road& road, size_t count, SetUp setUp, Draw draw) {
+    Sim::SetChip(road.chip, road.queueFlags);
     const GlWindow window;
-    const std::vector<Element> elements(VertexCount);
-    glInterleavedArrays(GL_C4UB_V3F, 0, elements.data());
-    for (auto _ : Measure(state, "CopyWords", VertexCount)) {
+    glEnableClientState(GL_VERTEX_ARRAY);
+    setUp();
+    draw();
+    for (auto _ : Measure(state, "CopyWords", int64_t(count))) {
         draw();
     }
 }
 
-static void DrawArrays(benchmark::State& state, uint32_t queueFlags) {
-    Run(state, queueFlags, [] { glDrawArrays(GL_TRIANGLES, 0, VertexCount); });
-}
-BENCHMARK_CAPTURE(DrawArrays, packets, 0x40);
-BENCHMARK_CAPTURE(DrawArrays, buffer, 0x80);
+// ---- Types and sizes -----------------------------------------------------------------------------------------------
 
-// Meshes whose vertices are used several times each, as most are.
-static void DrawLockedElements(benchmark::State& state, uint32_t queueFlags) {
-    constexpr int shared = 4000;
-    std::vector<GLushort> indices(VertexCount);
-    for (int i = 0; i < VertexCount; ++i) {
-        indices[size_t(i)] = GLushort(i % shared);
-    }
-    Run(state, queueFlags, [&, locked = false]() mutable {
-        if (!locked) {
-            Call("glLockArraysEXT", 0, shared);
-            locked = true;
+struct Layout {
+    GLint size;
+    GLenum type;
+    GLint colorSize;  // 0: the current colour
+    GLenum colorType;
+};
+
+static void DrawArrays(benchmark::State& state, const Road& road, const Layout& layout, int count = VertexCount) {
+    const std::vector<double> values(VertexCount * 4);
+    const auto setUp = [&] {
+        glVertexPointer(layout.size, layout.type, 0, values.data());
+        if (layout.colorSize) {
+            glColorPointer(layout.colorSize, layout.colorType, 0, values.data());
+            glEnableClientState(GL_COLOR_ARRAY);
         }
-        glDrawElements(GL_TRIANGLES, VertexCount, GL_UNSIGNED_SHORT, indices.data());
-    });
+    };
+    Run(state, road, size_t(count), setUp, [=] { glDrawArrays(GL_TRIANGLES, 0, count); });
 }
-BENCHMARK_CAPTURE(DrawLockedElements, packets, 0x40);
-BENCHMARK_CAPTURE(DrawLockedElements, buffer, 0x80);
-
-// The driver transforms a vertex that three triangles share.
-static void DrawSharedElementsByDriver(benchmark::State& state) {
-    std::vector<GLushort> indices(VertexCount);
-    for (int i = 0; i < VertexCount; ++i) {
-        indices[size_t(i)] = GLushort(i / 3 + i % 3);
-    }
-    Run(
-        state, 0x40, [&] { glDrawElements(GL_TRIANGLES, VertexCount, GL_UNSIGNED_SHORT, indices.data()); }, 18);
-}
-BENCHMARK(DrawSharedElementsByDriver);
-
-// Converted by the first draw; from then on only the numbers go to the chip.
-static void DrawFromRange(benchmark::State& state) {
-    constexpr int count = 60000;
-    Sim::SetChip(7, 0x40);
-    const GlWindow window;
-    std::vector<Element> elements(count);
-    Call("glVertexArrayRangeNV", int(count * sizeof(Element)), static_cast<const void*>(elements.data()));
-    glEnableClientState(GL_VERTEX_ARRAY_RANGE_NV);
-    glInterleavedArrays(GL_C4UB_V3F, 0, elements.data());
-    glDrawArrays(GL_TRIANGLES, 0, count);
-    for (auto _ : Measure(state, "CopyWords", count)) {
-        glDrawArrays(GL_TRIANGLES, 0, count);
-    }
-}
-BENCHMARK(DrawFromRange);
+BENCHMARK_CAPTURE(DrawArrays, 3f_packets, Packets, {3, GL_FLOAT});
+BENCHMARK_CAPTURE(DrawArrays, 3f, Buffer, {3, GL_FLOAT});
+BENCHMARK_CAPTURE(DrawArrays, 3f_36_vertices, Buffer, {3, GL_FLOAT}, 36);
+BENCHMARK_CAPTURE(DrawArrays, 3f_color4ub, Buffer, {3, GL_FLOAT, 4, GL_UNSIGNED_BYTE});
+BENCHMARK_CAPTURE(DrawArrays, 3f_color3ub, Buffer, {3, GL_FLOAT, 3, GL_UNSIGNED_BYTE});
+BENCHMARK_CAPTURE(DrawArrays, 3f_color4f, Buffer, {3, GL_FLOAT, 4, GL_FLOAT});
+BENCHMARK_CAPTURE(DrawArrays, 2f, Buffer, {2, GL_FLOAT});
+BENCHMARK_CAPTURE(DrawArrays, 2f_color4ub, Buffer, {2, GL_FLOAT, 4, GL_UNSIGNED_BYTE});
+BENCHMARK_CAPTURE(DrawArrays, 3s, Buffer, {3, GL_SHORT});
 
 static void DrawAllAttributes(benchmark::State& state) {
-    static const std::vector<double> values(VertexCount * 4);
-    Run(state, 0x40, [] {
+    const std::vector<double> values(VertexCount * 4);
+    const auto setUp = [&] {
         glVertexPointer(3, GL_DOUBLE, 0, values.data());
         glColorPointer(4, GL_DOUBLE, 0, values.data());
         glNormalPointer(GL_DOUBLE, 0, values.data());
         glTexCoordPointer(2, GL_DOUBLE, 0, values.data());
+        glEnableClientState(GL_COLOR_ARRAY);
         glEnableClientState(GL_NORMAL_ARRAY);
         glEnableClientState(GL_TEXTURE_COORD_ARRAY);
         glEnable(GL_LIGHTING);
         glEnable(GL_COLOR_MATERIAL);
-        glDrawArrays(GL_TRIANGLES, 0, VertexCount);
-    });
+    };
+    Run(state, Packets, VertexCount, setUp, [] { glDrawArrays(GL_TRIANGLES, 0, VertexCount); });
 }
 BENCHMARK(DrawAllAttributes);
+
+// ---- Meshes --------------------------------------------------------------------------------------------------------
+// Their vertices are used several times each, as those of most are. The price is that of an element.
+
+constexpr GLsizei Side = 64;
+
+struct MeshVertex {
+    float normal[3], place[3];
+};
+
+static std::vector<MeshVertex> MakeMesh() {
+    std::vector<MeshVertex> mesh;
+    for (int i = 0; i < Side * Side; ++i) {
+        mesh.push_back({{0, 0, 1}, {float(i % Side) / Side - 0.5f, float(i / Side) / Side - 0.5f, 0}});
+    }
+    return mesh;
+}
+
+static std::vector<GLushort> ElementsOf(GLenum mode) {
+    static constexpr int triangles[] = {0, 1, Side, 1, Side + 1, Side}, quad[] = {0, 1, Side + 1, Side},
+                         strip[] = {0, Side};
+    const auto& [cell, count] = mode == GL_TRIANGLES ? std::pair{triangles, 6}
+                                : mode == GL_QUADS   ? std::pair{quad, 4}
+                                                     : std::pair{strip, 2};
+    std::vector<GLushort> elements;
+    for (int y = 0; y + 1 < Side; ++y) {
+        for (int x = 0; x + 1 < Side; ++x) {
+            std::transform(cell, cell + count, std::back_inserter(elements),
+                           [=](int i) { return GLushort(y * Side + x + i); });
+        }
+    }
+    return elements;
+}
+
+enum Locking { Unlocked, Locked };
+enum Light { Unlit, Lit };
+
+static void DrawMesh(benchmark::State& state, const Road& road, GLenum mode, Locking locking, Light light = Unlit) {
+    const std::vector<MeshVertex> mesh = MakeMesh();
+    const std::vector<GLushort> elements = ElementsOf(mode);
+    const auto setUp = [&] {
+        glInterleavedArrays(GL_N3F_V3F, 0, mesh.data());
+        if (light == Lit) {
+            glEnable(GL_LIGHTING);
+            glEnable(GL_LIGHT0);
+        }
+        if (locking == Locked) {
+            Call("glLockArraysEXT", 0, int(mesh.size()));
+        }
+    };
+    Run(state, road, elements.size(), setUp,
+        [&] { glDrawElements(mode, GLsizei(elements.size()), GL_UNSIGNED_SHORT, elements.data()); });
+}
+BENCHMARK_CAPTURE(DrawMesh, triangles_packets, Packets, GL_TRIANGLES, Unlocked);
+BENCHMARK_CAPTURE(DrawMesh, triangles, Buffer, GL_TRIANGLES, Unlocked);
+BENCHMARK_CAPTURE(DrawMesh, triangles_locked, Buffer, GL_TRIANGLES, Locked);
+BENCHMARK_CAPTURE(DrawMesh, quads, Buffer, GL_QUADS, Unlocked);
+BENCHMARK_CAPTURE(DrawMesh, quads_locked, Buffer, GL_QUADS, Locked);
+BENCHMARK_CAPTURE(DrawMesh, strip, Buffer, GL_TRIANGLE_STRIP, Unlocked);
+BENCHMARK_CAPTURE(DrawMesh, strip_locked, Buffer, GL_TRIANGLE_STRIP, Locked);
+BENCHMARK_CAPTURE(DrawMesh, triangles_by_driver, ByDriver, GL_TRIANGLES, Unlocked, Lit);
+BENCHMARK_CAPTURE(DrawMesh, triangles_by_driver_locked, ByDriver, GL_TRIANGLES, Locked, Lit);
+BENCHMARK_CAPTURE(DrawMesh, quads_by_driver_locked, ByDriver, GL_QUADS, Locked, Lit);
+
+// Converted by the first draw; from then on only the numbers go to the chip.
+static void DrawFromRange(benchmark::State& state, bool finishes) {
+    const std::vector<MeshVertex> mesh = MakeMesh();
+    const std::vector<GLushort> elements = ElementsOf(GL_TRIANGLES);
+    const auto setUp = [&] {
+        Call("glVertexArrayRangeNV", int(mesh.size() * sizeof(MeshVertex)), static_cast<const void*>(mesh.data()));
+        glEnableClientState(GL_VERTEX_ARRAY_RANGE_NV);
+        glInterleavedArrays(GL_N3F_V3F, 0, mesh.data());
+    };
+    Run(state, Packets, elements.size(), setUp, [&] {
+        glDrawElements(GL_TRIANGLES, GLsizei(elements.size()), GL_UNSIGNED_SHORT, elements.data());
+        if (finishes) {
+            glFinish();
+        }
+    });
+}
+BENCHMARK_CAPTURE(DrawFromRange, again, false);
+BENCHMARK_CAPTURE(DrawFromRange, finished_each_time, true);
 
 static void CopyWords(benchmark::State& state) {
     constexpr size_t words = 4;  // place and colour
