@@ -26,18 +26,6 @@ inline uint32_t* WriteRun(const VertexWords& words, const Elements& elements, in
 
 // ---- Into the shared buffer ----------------------------------------------------------------------------------------
 
-// The elements between the lowest and the highest of a list; none when some aren't locked, or the list is shorter.
-template <class Elements> ElementRange FindSharedRange(const ArrayState& arrays, const Elements& elements) {
-    if (!arrays.locked || std::is_same_v<Elements, ElementRange>) {
-        return {};
-    }
-    const ElementSpan span = SpanOf(elements);
-    const auto first = uint32_t(arrays.lockedFirst), count = uint32_t(arrays.lockedCount);
-    const bool shared =
-        span.first >= first && span.last - first < count && span.last - span.first < uint32_t(elements.count);
-    return shared ? ElementRange{GLsizei(span.last - span.first) + 1, span.first} : ElementRange{};
-}
-
 // Writes locked elements once for many primitives that share them, which are drawn by index. False where none are
 // shared, or they have no room.
 template <class Elements>

@@ -2,6 +2,7 @@
 #include "arrays/arrays.h"
 #include "arrays/converted_vertices.h"
 #include "arrays/element_table.h"
+#include "arrays/placed_elements.h"
 #include "glcore/glcore.h"
 #include "icd/entries.h"
 
@@ -351,4 +352,5 @@ bool InitVertexArrayState(GLContext* context) {
 void FreeVertexArrayState(GLContext* context) {
     FreeObjectBuffers(context);
     FreeConvertedMemory(context, &context->arrays.varMemory);
+    FreePlacedElements(context);
 }

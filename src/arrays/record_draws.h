@@ -2,6 +2,7 @@
 #pragma once
 
 #include "arrays/elements.h"
+#include "arrays/placed_elements.h"
 #include "arrays/record_arrays.h"
 #include "geometry/primitives.h"
 #include "glcore/glcore.h"
@@ -76,7 +77,8 @@ template <class Elements> bool FillRecords(GLContext* context, const Elements& e
     };
     int done = 0;
     if constexpr (!std::is_same_v<Elements, ElementRange>) {
-        done = DrawSharedElements(context, elements, fetch);
+        done = DrawPlacedElements(context, elements, fetch) ? elements.count
+                                                            : DrawSharedElements(context, elements, fetch);
     }
     while (done < elements.count) {
         const NewRecords records = AddRecords(context, elements.count - done);

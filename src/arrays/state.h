@@ -58,6 +58,7 @@ struct ActiveArray {
 constexpr int MaxActiveArrays = 8 + MaxTextureUnits + MaxGenericAttribs;
 
 struct ConvertedRun;
+struct PlacedElements;
 
 // Vertices that stay as they are for many draws, beside a block in which they lie as the chip takes them.
 struct ConvertedMemory {
@@ -85,6 +86,8 @@ struct ArrayState {
     bool placesHaveW;    // the vertex array's, which has to be looked at
     int32_t lockedFirst, lockedCount;
     bool locked;
+    PlacedElements* placed;  // null until there are some
+    int32_t placedCount;     // that are good until the next validation
     uint8_t varFlags;
     ConvertedMemory varMemory;
     ConvertedMemory* converted;  // that the vertex array lies in; null: every draw reads the arrays

@@ -117,6 +117,11 @@ bool NotePrimitiveNeed(GLContext* context, PrimitiveNeed need);
 struct TriangleCorners;
 void RenderSharedTriangles(GLContext* context, Vertex* records, int count, const TriangleCorners& corners);
 
+// Whether the chip draws what the vertices of a class make without the driver's help.
+bool TakesVerticesAsTheyAre(const GLContext* context, PrimClass primClass);
+// Transforms vertices for that, and writes them one behind the other; those outside the view leave a gap.
+void PackVertices(GLContext* context, PrimClass primClass, Vertex* records, int count, uint32_t* out);
+
 // ---- Emulation textures --------------------------------------------------------------------------------------------
 
 // The pattern that an emulation draws with changed.

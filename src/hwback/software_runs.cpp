@@ -32,6 +32,9 @@ static uint32_t CullVertices(const GLContext* context, Vertex* vertices, int cou
 
 // Answers the outcodes of all vertices. Those at the start may have been placed with the batch before.
 static uint32_t PlaceVertices(GLContext* context, Vertex* vertices, int count) {
+    if (context->hw.recent.needs) {
+        ReviewPrimitiveNeeds(context, vertices, count);
+    }
     int placed = 0;
     uint32_t flags = 0;
     for (; placed < count && vertices[placed].flags & VertexProjected; ++placed) {
@@ -192,10 +195,19 @@ static void FinishVisible(GLContext* context, Vertex* v, int count, uint32_t nee
     }
 }
 
+static void PackVisible(GLContext* context, PrimClass primClass, Vertex* v, int count, uint32_t* out) {
+    const uint32_t size = context->hw.formats[primClass].size >> 20;
+    FinishVisible(context, v, count, context->geometry.needs.front, [&](int first, int end) {
+        context->hw.writeVertices[primClass](context, out + uint32_t(first) * size, v + first, end - first);
+    });
+}
+
+void PackVertices(GLContext* context, PrimClass primClass, Vertex* records, int count, uint32_t* out) {
+    PlaceVertices(context, records, count);
+    PackVisible(context, primClass, records, count, out);
+}
+
 template <GLenum Mode> static void RenderRun(GLContext* context, Vertex* v, int count, const TriangleCorners& corners) {
-    if (context->hw.recent.needs) {
-        ReviewPrimitiveNeeds(context, v, count);
-    }
     const uint32_t outcodes = PlaceVertices(context, v, count);
     if (outcodes && AreHidden(v, count)) {
         return;
@@ -206,9 +218,7 @@ template <GLenum Mode> static void RenderRun(GLContext* context, Vertex* v, int 
     PackedRun packed;
     packed.size = int(context->hw.formats[primClass].size >> 20);
     if (asTheyAre) {
-        FinishVisible(context, v, count, needs.front, [&](int first, int end) {
-            context->hw.writeVertices[primClass](context, packed.words + first * packed.size, v + first, end - first);
-        });
+        PackVisible(context, primClass, v, count, packed.words);
         if (!outcodes) {
             return CopyRun(context, Mode, packed, count, corners);
         }

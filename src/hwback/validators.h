@@ -91,8 +91,6 @@ void EmitLineAsQuad(GLContext* context, const Vertex* a, const Vertex* b);
 // What draws these where the chip transforms.
 void DrawPointAsObjectQuad(GLContext* context, Vertex* a);
 void DrawLineAsObjectQuad(GLContext* context, Vertex* a, Vertex* b);
-// Whether the chip draws what the vertices of a class make without the driver's help.
-bool TakesVerticesAsTheyAre(const GLContext* context, PrimClass primClass);
 
 // Chooses what draws points, lines and triangles, and how their vertices lie in the command stream.
 void PickHwPrimitives(GLContext* context);

@@ -190,6 +190,46 @@ TEST_P(ArrayDraws, GiveThePictureOfTheSameVertices) {
     EXPECT_EQ(glGetError(), GLenum(GL_NO_ERROR));
 }
 
+// Some changes need no validation. The mesh goes beyond the window.
+TEST_P(ArrayDraws, LockedElementsFollowEveryChange) {
+    const TestWindow window({.client = {100, 50, 100 + Size, 50 + Size}});
+    const std::vector<Element> mesh = MakeMesh(60);
+    UseArrays(mesh);
+    glDisableClientState(GL_COLOR_ARRAY);
+    glDisableClientState(GL_TEXTURE_COORD_ARRAY);
+    glEnable(GL_LIGHT0);
+    glScalef(1.2f, 1.2f, 1);
+    std::vector<GLuint> indices;
+    for (GLuint i = 0; i < 120; ++i) {
+        indices.push_back(i * 7 % 60 % 47);
+    }
+    const float shades[][4] = {{1, 0.5f, 0, 1}, {0, 0.3f, 1, 1}};
+    const std::function<void()> changes[] = {
+        [] {},
+        [&] { glColor4fv(shades[0]); },
+        [&] { glColor4fv(shades[1]); },
+        [] { glEnable(GL_LIGHTING); },
+        [&] { glMaterialfv(GL_FRONT, GL_DIFFUSE, shades[0]); },
+        [&] { glMaterialfv(GL_FRONT, GL_EMISSION, shades[1]); },
+        [] { glRotatef(30, 0, 0, 1); },
+        [] { glEnable(GL_COLOR_MATERIAL); },
+        [&] { glColor4fv(shades[0]); },
+    };
+    for (GLenum mode = GL_TRIANGLES; mode <= GL_POLYGON; ++mode) {
+        const auto draw = [&] { DrawIndexed<GLushort>(mode, GL_UNSIGNED_SHORT, indices); };
+        for (size_t i = 0; i < std::size(changes); ++i) {
+            ExtensionProc<void(APIENTRY*)(GLint, GLsizei)>("glLockArraysEXT")(0, 60);
+            draw();
+            changes[i]();
+            const Picture locked = PictureOf(draw);
+            ExtensionProc<void(APIENTRY*)()>("glUnlockArraysEXT")();
+            EXPECT_EQ(PictureOf(draw), locked) << "mode " << mode << ", change " << i;
+        }
+        glDisable(GL_LIGHTING);
+        glDisable(GL_COLOR_MATERIAL);
+    }
+}
+
 // Also of triangles that have a corner twice, cut by the window's side: they keep all their sides.
 TEST_P(ArrayDraws, GiveTheFeedbackOfTheSameVertices) {
     const TestWindow window({.client = {100, 50, 100 + Size, 50 + Size}});
