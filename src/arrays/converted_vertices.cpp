@@ -158,7 +158,7 @@ uint32_t PrepareConvertedVertices(GLContext* context, ElementSpan span) {
     if (!memory || !context->hw.copiesAttribs || BuffersAreStale(context) || span.last > 0xFFFF) {
         return 0;
     }
-    const VertexWords words = FindVertexWords(context);
+    const VertexWords& words = CurrentWords(context);
     if (!words.writeRange || !LieIn(*memory, words, span.last)) {
         return 0;
     }

@@ -85,24 +85,27 @@ template <class Elements> static bool HaveOtherW(const ArrayState& arrays, const
     }
 }
 
+// Whether primitives share so many vertices that indices are worth their price.
+static bool SharesVertices(GLenum mode, GLsizei count) {
+    return mode != GL_POINTS && mode != GL_LINES && mode != GL_TRIANGLES && count > 12;
+}
+
 // False when the state or an array needs more than copies.
 template <class Elements> static bool DrawDirectly(GLContext* context, GLenum mode, const Elements& elements) {
-    const bool copies = context->hw.copiesAttribs && !Config.disableFastCopy;
-    const VertexWords words = copies ? FindVertexWords(context) : VertexWords{};
-    if (!words.writeRange) {
+    if (!context->hw.copiesAttribs || Config.disableFastCopy || !CurrentWords(context).writeRange) {
         return false;
     }
-    const bool whole = mode == GL_POINTS || mode == GL_LINES || mode == GL_TRIANGLES;
-    if (!context->hw.directAllowed) {
+    const VertexWords& words = CurrentWords(context);
+    const bool takesIndices = context->hw.directAllowed;
+    if (takesIndices && DrawLockedElements(context, mode, words, elements)) {
+        return true;
+    }
+    if (takesIndices && SharesVertices(mode, elements.count)) {
+        DispatchBegin(mode);
+        FillDirectBatch(context, words, elements);
+        DispatchEnd();
+    } else {
         WritePackets(context, mode, words, elements);
-    } else if (!DrawLockedElements(context, mode, words, elements)) {
-        if (whole) {
-            WritePackets(context, mode, words, elements);
-        } else {
-            DispatchBegin(mode);
-            FillDirectBatch(context, words, elements);
-            DispatchEnd();
-        }
     }
     return true;
 }

@@ -57,6 +57,37 @@ struct ActiveArray {
 };
 constexpr int MaxActiveArrays = 8 + MaxTextureUnits + MaxGenericAttribs;
 
+// Writes an attribute of some elements as the chip takes it, each `step` words behind the one before. They are those of
+// a list, or all from the first on.
+struct WordSource;
+using ConvertProc = void (*)(const WordSource& source, const uint32_t* elements, uint32_t first, int count,
+                             uint32_t* out, int step);
+
+// Where an attribute's words lie, and the bytes from one vertex to the next.
+struct WordSource {
+    const void* pointer;
+    uint32_t stride;
+    ConvertProc convert;  // null: the words are copied
+    int at;               // where in a vertex they go, if they are converted
+
+    bool operator==(const WordSource&) const = default;
+};
+
+struct VertexWords;
+using WriteRangeProc = uint32_t* (*)(const VertexWords&, uint32_t first, int count, uint32_t* out);
+using WriteListProc = uint32_t* (*)(const VertexWords&, const uint32_t* elements, int count, uint32_t* out);
+
+// Arrays, or current values with a stride of 0.
+struct VertexWords {
+    WordSource place, normal, color, secondaryColor, texCoord[MaxTextureUnits];
+    WordSource third[2];        // the r or q of a set that has one
+    int size;                   // in words, of a vertex with attributes that are converted
+    WriteRangeProc writeRange;  // null: the vertices have to go through the entry points
+    WriteListProc writeList;
+
+    bool operator==(const VertexWords&) const = default;
+};
+
 struct ConvertedRun;
 struct PlacedElements;
 
@@ -86,6 +117,8 @@ struct ArrayState {
     bool placesHaveW;    // the vertex array's, which has to be looked at
     int32_t lockedFirst, lockedCount;
     bool locked;
+    VertexWords words;  // found by the first draw after a validation
+    bool wordsFound;
     PlacedElements* placed;  // null until there are some
     int32_t placedCount;     // that are good until the next validation
     uint8_t varFlags;

@@ -141,6 +141,7 @@ void ValidateHwState(GLContext* context) {
     const SharedTexturesLock lock(context);
     TakeUpNewBuffers(context);
     ValidationState& validation = context->validation;
+    context->arrays.wordsFound = false;
     context->arrays.placedCount = 0;
     if (validation.dirtyGroups & DIRTY_TRANSFORM) {
         context->hw.dirty |= REG_DIRTY_MATRICES | REG_DIRTY_NORMAL_MATRIX;
