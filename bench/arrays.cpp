@@ -1,5 +1,5 @@
-// What a vertex costs the driver when it comes from an array: copied into the chip's vertex data, in order or by index,
-// or handed on element by element; beside a loop that copies the same words.
+// What a vertex costs the driver when it comes from an array, in everyday layouts and modes; beside a loop that copies a
+// place and a colour.
 #include <GL/glext.h>
 
 #include <algorithm>
@@ -43,7 +43,8 @@ struct Layout {
     GLenum colorType;
 };
 
-static void DrawArrays(benchmark::State& state, const Road& road, const Layout& layout, int count = VertexCount) {
+static void DrawArrays(benchmark::State& state, const Road& road, const Layout& layout, GLenum mode = GL_TRIANGLES,
+                       int count = VertexCount) {
     const std::vector<double> values(VertexCount * 4);
     const auto setUp = [&] {
         glVertexPointer(layout.size, layout.type, 0, values.data());
@@ -52,11 +53,12 @@ static void DrawArrays(benchmark::State& state, const Road& road, const Layout& 
             glEnableClientState(GL_COLOR_ARRAY);
         }
     };
-    Run(state, road, size_t(count), setUp, [=] { glDrawArrays(GL_TRIANGLES, 0, count); });
+    Run(state, road, size_t(count), setUp, [=] { glDrawArrays(mode, 0, count); });
 }
 BENCHMARK_CAPTURE(DrawArrays, 3f_packets, Packets, {3, GL_FLOAT});
 BENCHMARK_CAPTURE(DrawArrays, 3f, Buffer, {3, GL_FLOAT});
-BENCHMARK_CAPTURE(DrawArrays, 3f_36_vertices, Buffer, {3, GL_FLOAT}, 36);
+BENCHMARK_CAPTURE(DrawArrays, 3f_12_triangles, Buffer, {3, GL_FLOAT}, GL_TRIANGLES, 36);
+BENCHMARK_CAPTURE(DrawArrays, 3f_1_quad, Buffer, {3, GL_FLOAT}, GL_QUADS, 4);
 BENCHMARK_CAPTURE(DrawArrays, 3f_color4ub, Buffer, {3, GL_FLOAT, 4, GL_UNSIGNED_BYTE});
 BENCHMARK_CAPTURE(DrawArrays, 3f_color3ub, Buffer, {3, GL_FLOAT, 3, GL_UNSIGNED_BYTE});
 BENCHMARK_CAPTURE(DrawArrays, 3f_color4f, Buffer, {3, GL_FLOAT, 4, GL_FLOAT});
@@ -130,8 +132,12 @@ static void DrawMesh(benchmark::State& state, const Road& road, GLenum mode, Loc
             Call("glLockArraysEXT", 0, int(mesh.size()));
         }
     };
-    Run(state, road, elements.size(), setUp,
-        [&] { glDrawElements(mode, GLsizei(elements.size()), GL_UNSIGNED_SHORT, elements.data()); });
+    Run(state, road, elements.size(), setUp, [&] {
+        if (light == Lit) {
+            glRotatef(1, 0, 0, 1);  // it has to be lit again
+        }
+        glDrawElements(mode, GLsizei(elements.size()), GL_UNSIGNED_SHORT, elements.data());
+    });
 }
 BENCHMARK_CAPTURE(DrawMesh, triangles_packets, Packets, GL_TRIANGLES, Unlocked);
 BENCHMARK_CAPTURE(DrawMesh, triangles, Buffer, GL_TRIANGLES, Unlocked);
