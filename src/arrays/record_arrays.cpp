@@ -1,5 +1,7 @@
 #include "arrays/record_draws.h"
 
+#include <emmintrin.h>
+
 #include <algorithm>
 #include <numeric>
 
@@ -11,18 +13,23 @@
 
 enum class Use { Place, Normal, Color, TrackedColor, SecondaryColor, FogCoord, TexCoord };
 
+// A copy of all four at once would have to wait until each of them was stored.
+static inline void StoreFour(float to[4], const float values[4]) {
+    _mm_storeu_ps(to, _mm_setr_ps(values[0], values[1], values[2], values[3]));
+}
+
 template <Use Kind>
 static inline void Store(const GLContext* context, const float values[4], int unit, Vertex* record) {
     if constexpr (Kind == Use::Place) {
-        std::copy_n(values, 4, record->object);
+        StoreFour(record->object, values);
     } else if constexpr (Kind == Use::Normal) {
-        std::copy_n(values, 3, record->normal);
+        StoreFour(record->normal, values);
     } else if constexpr (Kind == Use::FogCoord) {
         record->fogCoord = values[0];
     } else if constexpr (Kind == Use::TrackedColor) {
-        std::copy_n(values, 4, record->generic[GenericColor]);
+        StoreFour(record->generic[GenericColor], values);
     } else if constexpr (Kind == Use::TexCoord) {
-        std::copy_n(values, 4, record->texCoord[unit]);
+        StoreFour(record->texCoord[unit], values);
     } else {
         float* color = Kind == Use::Color ? record->frontColor : record->frontSecondary;
         for (int i = 0; i < 4; ++i) {
@@ -37,11 +44,11 @@ template <Use Kind, class T, int N> static void Fetch(const GLContext* context, 
     const auto pointer = reinterpret_cast<uintptr_t>(source.array->pointer);
     const auto stride = uint32_t(source.array->stride);
     for (int i = 0; i < count; ++i) {
-        T element[N];
-        memcpy(element, reinterpret_cast<const void*>(pointer + elements[i] * stride), sizeof element);
+        const uintptr_t element = pointer + elements[i] * stride;
         float values[4] = {0, 0, 0, Kind == Use::SecondaryColor ? 0.0f : 1.0f};
         for (int j = 0; j < N; ++j) {
-            values[j] = float(normalized ? Normalized(element[j]) : element[j]);
+            const auto value = Load<T>(reinterpret_cast<const void*>(element + size_t(j) * sizeof(T)));
+            values[j] = float(normalized ? Normalized(value) : value);
         }
         Store<Kind>(context, values, source.unit, records + i);
     }
