@@ -17,6 +17,14 @@ static void DrawStrip() {
     glEnd();
 }
 
+static void DrawTriangles() {
+    glBegin(GL_TRIANGLES);
+    for (int i = 0; i < CallCount; ++i) {
+        glVertex3f(float(i) / CallCount, float(i % 7) / 7, 0);
+    }
+    glEnd();
+}
+
 static void ChangeState() {
     static constexpr GLenum functions[2] = {GL_LESS, GL_LEQUAL};
     for (int i = 0; i < CallCount / 4; ++i) {
@@ -94,6 +102,8 @@ BENCHMARK_CAPTURE(CallList, vertices, DrawStrip, 0x80, "Call/vertices");
 BENCHMARK_CAPTURE(Call, vertices, DrawStrip, 0x80);
 BENCHMARK_CAPTURE(CallList, verticesInPackets, DrawStrip, 0x40, "Call/verticesInPackets");
 BENCHMARK_CAPTURE(Call, verticesInPackets, DrawStrip, 0x40);
+BENCHMARK_CAPTURE(CallList, triangles, DrawTriangles, 0x80, "Call/triangles");
+BENCHMARK_CAPTURE(Call, triangles, DrawTriangles, 0x80);
 BENCHMARK_CAPTURE(CallList, stateChanges, ChangeState, 0x80, "Call/stateChanges");
 BENCHMARK_CAPTURE(Call, stateChanges, ChangeState, 0x80);
 BENCHMARK_CAPTURE(CallList, materials, ChangeMaterials, 0x80, "Call/materials");

@@ -11,6 +11,11 @@
 
 constexpr int RunSize = 144;  // vertices that one test for room covers: whole primitives of every kind
 
+// False where vertices make primitives in their own order: those need no indices.
+inline bool SharesVertices(GLenum mode) {
+    return mode != GL_POINTS && mode != GL_LINES && mode != GL_TRIANGLES;
+}
+
 template <class Elements>
 inline uint32_t* WriteRun(const VertexWords& words, const Elements& elements, int first, int count, uint32_t* out) {
     if constexpr (std::is_same_v<Elements, ElementRange>) {
@@ -124,7 +129,7 @@ void WritePackets(GLContext* context, GLenum mode, const VertexWords& words, con
         return;
     }
     const uint32_t code = context->hw.primCodes[ClassOfMode(mode)];
-    if (mode == GL_POINTS || mode == GL_LINES || mode == GL_TRIANGLES) {
+    if (!SharesVertices(mode)) {
         return WriteWholeRuns(context, code, mode, words, elements);
     }
     PacketRuns<Elements> runs(context, code, words, elements);

@@ -85,22 +85,18 @@ template <class Elements> static bool HaveOtherW(const ArrayState& arrays, const
     }
 }
 
-// Whether primitives share so many vertices that indices are worth their price.
-static bool SharesVertices(GLenum mode, GLsizei count) {
-    return mode != GL_POINTS && mode != GL_LINES && mode != GL_TRIANGLES && count > 12;
-}
-
 // False when the state or an array needs more than copies.
 template <class Elements> static bool DrawDirectly(GLContext* context, GLenum mode, const Elements& elements) {
     if (!context->hw.copiesAttribs || Config.disableFastCopy || !CurrentWords(context).writeRange) {
         return false;
     }
+    constexpr GLsizei shortDraw = 12;  // for which indices cost more than some vertices that are written again
     const VertexWords& words = CurrentWords(context);
     const bool takesIndices = context->hw.directAllowed;
     if (takesIndices && DrawLockedElements(context, mode, words, elements)) {
         return true;
     }
-    if (takesIndices && SharesVertices(mode, elements.count)) {
+    if (takesIndices && SharesVertices(mode) && elements.count > shortDraw) {
         DispatchBegin(mode);
         FillDirectBatch(context, words, elements);
         DispatchEnd();

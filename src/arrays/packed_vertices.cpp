@@ -25,16 +25,22 @@ static bool DrawPlainVertices(GLContext* context, const PackedVertices& vertices
 }
 
 bool DrawPackedVertices(GLContext* context, const PackedVertices& vertices, int count, bool alone) {
-    if (DrawPlainVertices(context, vertices, count) || FillRecordsPacked(context, vertices, count)) {
+    constexpr int longRun = 48;  // worth a change from indexed vertices to plain ones
+    ImmediateBatch& batch = context->geometry.batch;
+    const GLenum mode = context->geometry.mode;
+    const bool whole = alone && batch.count == 0, toPlain = whole && count > longRun && !SharesVertices(mode);
+    if ((!toPlain && DrawPlainVertices(context, vertices, count)) || FillRecordsPacked(context, vertices, count)) {
         return true;
     }
-    const ImmediateBatch& batch = context->geometry.batch;
-    const bool takesWords =
-        batch.form >= BatchForm::Direct || (batch.form == BatchForm::Records && alone && batch.count == 0);
+    const bool takesWords = batch.form >= BatchForm::Direct || (batch.form == BatchForm::Records && whole);
     VertexWords words;
     if (!takesWords || !context->hw.copiesAttribs || !FindPackedWords(context, vertices, &words)) {
         return false;
     }
-    DrawWords(context, context->geometry.mode, words, ElementRange{count, 0});
+    if (toPlain && batch.form >= BatchForm::Direct) {
+        EndDirectBatch(context);
+        batch.form = BatchForm::Records;
+    }
+    DrawWords(context, mode, words, ElementRange{count, 0});
     return true;
 }

@@ -3,6 +3,7 @@
 
 #include <algorithm>
 #include <cstring>
+#include <functional>
 
 #include "support/chips.h"
 
@@ -84,10 +85,16 @@ TEST(ArrayWords, WholeTrianglesNeedNoIndices) {
     glVertexPointer(3, GL_FLOAT, 0, places.data());
     glEnableClientState(GL_VERTEX_ARRAY);
     glDrawArrays(GL_TRIANGLES, 0, 3000);
-    StartStream();
+    glNewList(1, GL_COMPILE);
     glDrawArrays(GL_TRIANGLES, 0, 3000);
-    glFlush();
-    EXPECT_LT(Sim::Stream().size(), 500u);
+    glEndList();
+    const std::function<void()> draws[] = {[] { glDrawArrays(GL_TRIANGLES, 0, 3000); }, [] { glCallList(1); }};
+    for (const auto& draw : draws) {
+        StartStream();
+        draw();
+        glFlush();
+        EXPECT_LT(Sim::Stream().size(), 500u);
+    }
 }
 
 // More than a part of the buffer, and more indices than the queue takes at once.
