@@ -1,4 +1,6 @@
 // Clips the primitives whose vertices the driver transforms.
+#include <emmintrin.h>
+
 #include <algorithm>
 #include <cstddef>
 
@@ -41,15 +43,19 @@ template <class Clip> static bool ForEachPlane(const GLContext* context, uint32_
 
 // Makes the vertex at t of the way out, with everything that is interpolated. The result may be the outside vertex.
 static void CutEdge(Vertex* result, const Vertex* outside, const Vertex* inside, float t) {
-    constexpr size_t first = offsetof(Vertex, fog) / sizeof(float), end = offsetof(Vertex, packedColor) / sizeof(float);
-    auto* to = reinterpret_cast<float*>(result);
-    const auto *in = reinterpret_cast<const float*>(inside), *out = reinterpret_cast<const float*>(outside);
-    for (int i = 0; i < 4; ++i) {
-        result->clip[i] = inside->clip[i] + t * (outside->clip[i] - inside->clip[i]);
+    constexpr size_t step = 4 * sizeof(float), first = offsetof(Vertex, eye), end = offsetof(Vertex, packedColor);
+    static_assert((end - first) % step == 0);
+    const auto cut = [=](size_t offset) {
+        const auto at = [=](auto* vertex) { return reinterpret_cast<const float*>(vertex) + offset / sizeof(float); };
+        const __m128 in = _mm_loadu_ps(at(inside)), out = _mm_loadu_ps(at(outside));
+        _mm_storeu_ps(const_cast<float*>(at(result)), in + _mm_set1_ps(t) * (out - in));
+    };
+    cut(offsetof(Vertex, clip));
+    for (size_t offset = first; offset < end; offset += step) {
+        cut(offset);
     }
-    for (size_t i = first; i < end; ++i) {
-        to[i] = in[i] + t * (out[i] - in[i]);
-    }
+    result->fog = inside->fog + t * (outside->fog - inside->fog);
+    result->fogCoord = inside->fogCoord + t * (outside->fogCoord - inside->fogCoord);
     result->colors = &result->frontColor;
 }
 
