@@ -25,23 +25,20 @@ static void ChooseTransform(GLContext* context) {
     }
 }
 
-// Whether who transforms and draws primitives of two modes, and through which emulation, may differ in the same state.
-static bool ChoicesDiffer(const GLContext* context, GLenum first, GLenum second) {
-    const uint32_t enables = context->state.enable.bits;
-    return enables & (EnableLineStipple | EnablePolygonStipple) ||
-           (enables & EnablePointSmooth && (first == GL_POINTS || second == GL_POINTS)) ||
-           LargePrimitivesNeedDriver(context, first) != LargePrimitivesNeedDriver(context, second);
-}
-
+// Who transforms and draws primitives, and through which emulation, may differ between modes in the same state.
 void FollowMode(GLContext* context, GLenum mode) {
     const GLenum former = std::exchange(context->geometry.mode, mode);
     const auto isQuads = [](GLenum any) { return any == GL_QUADS || any == GL_QUAD_STRIP; };
-    if (isQuads(mode) != isQuads(former) && context->hw.look.frontMode != GL_FILL) {
+    if (context->hw.look.frontMode != GL_FILL && isQuads(mode) != isQuads(former)) {
         MarkDirty(context, DIRTY_POLYGON);  // quadrilaterals have outlines and corners of their own
     }
-    if (ChoicesDiffer(context, former, mode)) {
+    const uint32_t enables = context->state.enable.bits;
+    const bool quads = NeedsQuads(context, former) || NeedsQuads(context, mode);
+    if (enables & (EnableLineStipple | EnablePolygonStipple) ||
+        (enables & EnablePointSmooth && (former == GL_POINTS || mode == GL_POINTS)) ||
+        (quads && LargePrimitivesNeedDriver(context, former) != LargePrimitivesNeedDriver(context, mode))) {
         MarkDirty(context, DIRTY_VERTICES);
-    } else if (NeedsQuads(context, former) || NeedsQuads(context, mode)) {
+    } else if (quads) {
         ChooseVertexRoad(context);
     }
 }
