@@ -45,7 +45,7 @@ static bool FindPixelSteps(GLContext* context) {
         for (int i = 0; i < 3; ++i) {
             step[i] *= scale;
         }
-        constexpr float smallest = 1e-7f;  // half of what a depth of 24 bits tells apart
+        constexpr float smallest = 1e-7f;  // what a depth of 24 bits just tells apart
         if (!std::isfinite(scale) || !(std::fabs(Dot(rows[2], step)) < smallest)) {
             return false;
         }
@@ -60,9 +60,9 @@ static bool ShowsMoreThanViewport(const GLContext* context) {
     const WindowTransform& window = context->window;
     const ViewportState& viewport = context->state.viewport;
     const Box& box = window.clipBox;
-    const int low = window.yInverted ? window.drawableHeight - viewport.y - viewport.height : viewport.y;
-    return box.x0 < viewport.x || box.x1 > viewport.x + viewport.width || box.y0 < low ||
-           box.y1 > low + viewport.height;
+    const int64_t left = viewport.x, y = viewport.y;
+    const int64_t low = window.yInverted ? window.drawableHeight - y - viewport.height : y;
+    return box.x0 < left || box.x1 > left + viewport.width || box.y0 < low || box.y1 > low + viewport.height;
 }
 
 // Whether the coordinates of a vertex have the digits for a step: it comes out right to a sixteenth of a pixel.
