@@ -96,22 +96,22 @@ bool Passes(Compare function, uint32_t value, uint32_t reference) {
 }
 
 // The leading bits of a float: its exponent with a smaller bias, and some of its mantissa.
-template <int ExponentBits, int MantissaBits> uint32_t EncodeFloat(float depth) {
-    constexpr uint32_t Lost = 127 - (1 << (ExponentBits - 1));
-    const uint32_t bits = std::bit_cast<uint32_t>(depth);
-    return bits >> 23 < Lost ? 0 : (bits - (Lost << 23)) >> (23 - MantissaBits);
+template <int ExponentBits, int MantissaBits> uint32_t EncodeFloat(double depth) {
+    constexpr uint32_t Lost = 1023 - (1 << (ExponentBits - 1));
+    const auto bits = static_cast<uint32_t>(std::bit_cast<uint64_t>(depth) >> 32);
+    return bits >> 20 < Lost ? 0 : (bits - (Lost << 20)) >> (20 - MantissaBits);
 }
 
 void EncodeDepth(DepthFormat format, const Run& run, uint32_t* out) {
     const auto encode = [&](auto convert) {
         for (int i = 0; i < run.count; ++i) {
-            out[i] = convert(run.depth[i] > 0 ? std::min(run.depth[i], 1.0f) : 0);
+            out[i] = convert(run.depth[i] > 0 ? std::min(run.depth[i], 1.0) : 0);
         }
     };
     switch (format) {
-        case DepthFormat::Integer16: return encode([](float depth) { return static_cast<uint32_t>(depth * 65535.0f); });
+        case DepthFormat::Integer16: return encode([](double depth) { return static_cast<uint32_t>(depth * 65535); });
         case DepthFormat::Integer32:
-            return encode([](float depth) { return static_cast<uint32_t>(double{depth} * 4294967295.0); });
+            return encode([](double depth) { return static_cast<uint32_t>(depth * 4294967295); });
         case DepthFormat::Float7_19: return encode(EncodeFloat<7, 19>);
         case DepthFormat::Float7_17Stencil: return encode(EncodeFloat<7, 17>);
         case DepthFormat::Float5_19Stencil: return encode(EncodeFloat<5, 19>);

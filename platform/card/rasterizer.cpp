@@ -72,7 +72,7 @@ bool NeedsDistance(const DrawState& state) {
 void FillDepth(const Shading& shading, Run& run) {
     const double start = shading.depth.At(run.x, run.y);
     for (int i = 0; i < run.count; ++i) {
-        run.depth[i] = static_cast<float>(start + shading.depth.dx * i);
+        run.depth[i] = start + shading.depth.dx * i;
     }
 }
 
@@ -188,7 +188,8 @@ Shading MakeShading(const Drawing& drawing, const Vertex* const* vertices, int c
         }
         return gradient(values);
     };
-    shading.depth = plane([](const Vertex& vertex) { return double{vertex.z}; });
+    // A little more, so that depths with an exact form in the buffer aren't rounded to just below it.
+    shading.depth = plane([](const Vertex& vertex) { return vertex.z * (1 + 0x1p-41); });
     if (shading.needsW) {
         shading.inverseW = plane([](const Vertex& vertex) { return double{vertex.inverseW}; });
     }
@@ -369,7 +370,8 @@ void DrawPoint(Drawing& drawing, const Vertex& vertex, float size) {
     Shading shading = MakeShading(drawing, vertices, 1, [](const double* values) { return Plane{*values, 0, 0}; });
     size = std::min(size, Farthest);
     if (state.roundPoints) {
-        DrawDisc(drawing, shading, {vertex.x, vertex.y, size / 2.0});
+        const double step = 1.0 / (1 << bits);
+        DrawDisc(drawing, shading, {center.x * step, center.y * step, size / 2.0});
         return;
     }
     const int width = std::max(static_cast<int>(size + 0.5f), 1);

@@ -13,7 +13,7 @@ using Color = uint8_t[4];
 
 struct Run {
     int x, y, count;
-    float depth[RunLimit];     // 0 to 1
+    double depth[RunLimit];    // 0 to 1
     float distance[RunLimit];  // from the eye, for fog of each pixel
     Color color[RunLimit];
     Color secondary[RunLimit];  // with the fog factor in place of alpha

@@ -179,6 +179,24 @@ float FogOf(const TransformState& state, float distance) {
     return ClampColor(factor * 255);
 }
 
+// The registers have some axes from 0 to w. Here all run from -w to w.
+void TakeAxisFromZero(TransformState& state, uint32_t axis, float offset) {
+    state.scale[axis] /= 2;
+    state.center[axis] = offset + state.scale[axis];
+    for (uint32_t column = 0; column < 4; ++column) {
+        float* const elements = state.matrix + 4 * column;
+        elements[axis] = 2 * elements[axis] - elements[3];
+    }
+}
+
+void FindDistances(ClipVertex& vertex) {
+    const float w = vertex.position[3];
+    for (int axis = 0; axis < 3; ++axis) {
+        vertex.distances[2 * axis] = vertex.position[axis] + w;
+        vertex.distances[2 * axis + 1] = w - vertex.position[axis];
+    }
+}
+
 void Mix(const ClipVertex& a, const ClipVertex& b, float t, ClipVertex* out) {
     const auto mix = [t](float from, float to) { return from + (to - from) * t; };
     ClipVertex result;
@@ -186,7 +204,14 @@ void Mix(const ClipVertex& a, const ClipVertex& b, float t, ClipVertex* out) {
     std::transform(a.distances, a.distances + PlaneCount, b.distances, result.distances, mix);
     std::transform(a.attributes, a.attributes + AttributeCount, b.attributes, result.attributes, mix);
     result.eyeDistance = mix(a.eyeDistance, b.eyeDistance);
+    FindDistances(result);
     *out = result;
+}
+
+// Places have 11 bits behind the point before they are rounded to the grid.
+constexpr double PlaceStep = 1.0 / 2048;
+float PlaceInWindow(float value, double center) {
+    return static_cast<float>(std::nearbyint((value + center) / PlaceStep) * PlaceStep);
 }
 
 }  // namespace
@@ -197,10 +222,17 @@ TransformState DecodeTransformState(int chipFamily) {
     ReadFloats(REG_MODELVIEW, state.modelview);
     ReadFloats(REG_NORMAL_MATRIX, state.normalMatrix);
     ReadFloats(REG_VIEWPORT, state.scale, 8);
-    ReadFloats(REG_VIEWPORT + 4, state.offset, 8);
+    for (uint32_t axis = 0; axis < 3; ++axis) {
+        const float offset = RegisterFloat(REG_VIEWPORT + 4 + 8 * axis);
+        if (chipFamily == 2048 && axis < 2) {
+            // Rows begin a step higher than at a whole number, for which the biased offset has no room.
+            state.center[axis] =
+                double{offset} - (Bit(RegisterWord(REG_PRIM_SETUP), 11) ? 196608 : 786432) - axis * PlaceStep;
+        } else {
+            TakeAxisFromZero(state, axis, offset);
+        }
+    }
     if (chipFamily == 2048) {
-        state.bias = Bit(RegisterWord(REG_PRIM_SETUP), 11) ? 196608 : 786432;
-        state.lowest = -1;
         if (Bit(RegisterWord(REG_ENABLE0), 23)) {
             state.userPlaneCount = 3;
             for (uint32_t i = 0; i < 3; ++i) {
@@ -226,11 +258,7 @@ void Transform(const TransformState& state, const VertexLayout& layout, const ui
     }
     out->eyeDistance = -eye[2];
 
-    const float w = out->position[3];
-    for (int axis = 0; axis < 3; ++axis) {
-        out->distances[2 * axis] = out->position[axis] - (axis < 2 ? state.lowest * w : 0);
-        out->distances[2 * axis + 1] = w - out->position[axis];
-    }
+    FindDistances(*out);
     for (int i = 0; i < 3; ++i) {
         out->distances[6 + i] =
             i < state.userPlaneCount
@@ -278,14 +306,21 @@ void Transform(const TransformState& state, const VertexLayout& layout, const ui
 }
 
 bool Project(const TransformState& state, const ClipVertex& vertex, Vertex* out) {
-    const double w = vertex.position[3];
+    const float w = vertex.position[3];
     if (!(w > 0)) {
         return false;
     }
-    out->x = static_cast<float>(state.scale[0] * (vertex.position[0] / w) + state.offset[0] - state.bias);
-    out->y = static_cast<float>(state.scale[1] * (vertex.position[1] / w) + state.offset[1] - state.bias);
-    out->z = static_cast<float>(state.scale[2] * (vertex.position[2] / w) + state.offset[2]);
-    out->inverseW = static_cast<float>(1 / w);
+    const float inverse = 1 / w;
+    const auto scaled = [&](int axis) { return vertex.position[axis] * inverse * state.scale[axis]; };
+    out->x = PlaceInWindow(scaled(0), state.center[0]);
+    out->y = PlaceInWindow(scaled(1), state.center[1]);
+    out->z = scaled(2) + static_cast<float>(state.center[2]);
+    out->inverseW = inverse;
+    float* const place[] = {&out->x, &out->y, &out->z};
+    for (int axis = 0; axis < 3; ++axis) {  // rounding in the clipper leads out of the viewport
+        const double center = state.center[axis], reach = std::fabs(state.scale[axis]);
+        *place[axis] = static_cast<float>(std::clamp<double>(*place[axis], center - reach, center + reach));
+    }
     std::copy_n(vertex.attributes, static_cast<int>(AttributeCount), out->attributes);
     return true;
 }
@@ -307,16 +342,16 @@ int ClipPolygon(uint32_t outside, ClipVertex* vertices, int count) {
         int kept = 0;
         // Each plane adds one corner; rounding may make more of a sliver, which then loses them.
         for (int i = 0; i < count && kept <= MaxCorners - 2; ++i) {
-            const ClipVertex &from = vertices[i], &to = vertices[(i + 1) % count];
+            const ClipVertex &from = vertices[(i + count - 1) % count], &to = vertices[i];
             const float a = from.distances[plane], b = to.distances[plane];
-            if (a >= 0) {
-                result[kept++] = from;
-            }
             // From the inside, so that neighbours find the same point on their common edge.
             if ((a >= 0) != (b >= 0)) {
                 ClipVertex& cut = result[kept++];
                 a >= 0 ? Mix(from, to, a / (a - b), &cut) : Mix(to, from, b / (b - a), &cut);
                 cut.distances[plane] = 0;
+            }
+            if (b >= 0) {
+                result[kept++] = to;
             }
         }
         std::copy_n(result, kept, vertices);

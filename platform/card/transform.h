@@ -22,9 +22,8 @@ struct Material {
 
 struct TransformState {
     float matrix[16], modelview[12], normalMatrix[9];
-    float scale[3], offset[3];
-    double bias;             // of the window coordinates
-    float lowest;            // of clip x and y, in units of w: 0 or -1
+    float scale[3];
+    double center[3];        // of the window and its depths
     float userPlanes[3][4];  // in eye coordinates
     int userPlaneCount;
     bool lighting, singleColor, twoSided, frontIsClockwise, localViewer, normalize;

@@ -5,6 +5,7 @@
 
 #include <bit>
 
+#include "device/device.h"
 #include "geometry/exponent_tables.h"
 #include "geometry/geometry.h"
 #include "glcore/glcore.h"
@@ -28,7 +29,12 @@ template <int Rows, int Columns> static void Take(Lanes (&to)[Rows][Columns], co
 
 void TakeUpPlaces(GLContext* context, TnlConstantPool& pool) {
     const MatrixStackEntry* top = context->matrices.modelView.top;
-    Take(pool.combined, top->combined);
+    Matrix combined = top->combined;
+    for (int column = 0; column < 4; ++column) {
+        float* at = combined.m + 4 * column;
+        _mm_storeu_ps(at, AsChipHasIt(_mm_loadu_ps(at), AxesFromZero()));
+    }
+    Take(pool.combined, combined);
     Take(pool.modelView, top->matrix);
     Take(pool.windowScale, context->window.scale);
     Take(pool.windowCenter, context->window.center);

@@ -1,6 +1,7 @@
 // Takes runs of vertices from the program's coordinates to the window.
 #include <emmintrin.h>
 
+#include "device/device.h"
 #include "geometry/geometry.h"
 #include "glcore/glcore.h"
 #include "vprog/vprog.h"
@@ -30,6 +31,13 @@ struct Columns {
           y(_mm_loadu_ps(matrix.m + 4)),
           z(_mm_loadu_ps(matrix.m + 8)),
           origin(_mm_loadu_ps(matrix.m + 12)) {}
+    void RoundAsChip() {
+        const __m128 axes = AxesFromZero();
+        x = AsChipHasIt(x, axes);
+        y = AsChipHasIt(y, axes);
+        z = AsChipHasIt(z, axes);
+        origin = AsChipHasIt(origin, axes);
+    }
     __m128 Transform(const float place[4]) const {
         const __m128 point = _mm_loadu_ps(place);
         return x * Splat<0>(point) + y * Splat<1>(point) + z * Splat<2>(point) + origin * Splat<3>(point);
@@ -67,7 +75,8 @@ static uint32_t ClipByUserPlanes(const GLContext* context, Vertex* vertices, int
 }
 
 uint32_t PlaceRun(GLContext* context, Vertex* vertices, int count) {
-    const Columns combined(context->matrices.modelView.top->combined);
+    Columns combined(context->matrices.modelView.top->combined);
+    combined.RoundAsChip();
     const WindowTransform& window = context->window;
     const __m128 scale = _mm_setr_ps(window.scale[0], window.scale[1], window.scale[2], 0),
                  center = _mm_setr_ps(window.center[0], window.center[1], window.center[2], 0);

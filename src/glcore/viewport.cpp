@@ -68,7 +68,7 @@ void SetDepthRange(GLContext* context, double zNear, double zFar) {
     viewport.zNear = zNear = std::clamp(zNear, 0.0, 1.0);
     viewport.zFar = zFar = std::clamp(zFar, 0.0, 1.0);
     context->window.scale[2] = float((zFar - zNear) * 0.5);
-    context->window.center[2] = float((zNear + zFar) * 0.5);
+    context->window.center[2] = float(zNear) + context->window.scale[2];  // as the chip finds it
     context->codegen.dirty |= CodeDirtyPlaces;
 }
 

@@ -59,9 +59,7 @@ static float MoveOffEdge(float w) {
 
 void EmitMatrixRegs(GLContext* context) {
     const MatrixStackEntry& top = *context->matrices.modelView.top;
-    // Family 1024 clips all three axes from 0 to w, family 2048 only z.
-    const int axes = ChipFamily == 1024 ? -1 : 0;
-    const __m128 halved = _mm_castsi128_ps(_mm_setr_epi32(axes, axes, -1, 0));
+    const __m128 halved = AxesFromZero();
 #pragma GCC unroll 4
     for (uint32_t column = 0; column < 4; ++column) {
         const __m128 row = _mm_loadu_ps(top.combined.m + column * 4), w = _mm_shuffle_ps(row, row, 0xFF);

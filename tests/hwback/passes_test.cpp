@@ -15,25 +15,29 @@ struct Corner {
     float x, y, z;
 };
 
-// Uneven ground: no quadrilateral is flat, so that it matters how each one is halved.
+// Uneven ground: no cell is flat, so that it matters how each one is halved.
 Corner At(int column, int row) {
     const auto x = float(column), y = float(row);
-    return {x / 4 - 1, y / 4 - 1, 0.3f * std::sin(x * 1.7f + y * 0.9f) * std::cos(y * 1.3f - x * 0.4f)};
+    return {x / 4 - 1, y / 4 - 1, 0.15f * std::sin(x * 1.7f + y * 0.9f) * std::cos(y * 1.3f - x * 0.4f)};
 }
 
-// A primitive for each row of cells, or one for all.
+// The corners of one primitive after the other.
 using Shape = std::vector<std::vector<Corner>>;
+
 Shape MakeGround(GLenum mode) {
-    Shape shape(mode == GL_QUAD_STRIP ? Cells : 1);
+    Shape shape;
     for (int row = 0; row < Cells; ++row) {
-        std::vector<Corner>& corners = shape[mode == GL_QUAD_STRIP ? size_t(row) : 0];
-        for (int column = 0; column < Cells; ++column) {
-            if (mode == GL_QUADS) {
-                corners.insert(corners.end(),
-                               {At(column, row), At(column + 1, row), At(column + 1, row + 1), At(column, row + 1)});
-            } else {
-                corners.insert(corners.end(), {At(column, row + 1), At(column, row)});
-            }
+        std::vector<Corner> strip;
+        for (int column = 0; column <= Cells; ++column) {
+            strip.insert(strip.end(), {At(column, row + 1), At(column, row)});
+        }
+        if (mode == GL_TRIANGLE_STRIP || mode == GL_QUAD_STRIP || mode == GL_LINE_STRIP) {
+            shape.push_back(strip);
+            continue;
+        }
+        for (size_t i = 0; i < 2 * Cells; i += 2) {
+            const Corner a = strip[i + 1], b = strip[i + 3], c = strip[i + 2], d = strip[i];
+            shape.push_back(mode == GL_TRIANGLES ? std::vector{a, b, c, a, c, d} : std::vector{a, b, c, d});
         }
     }
     return shape;
@@ -43,8 +47,6 @@ void DrawByCalls(GLenum mode, const Shape& shape) {
     for (const std::vector<Corner>& primitive : shape) {
         glBegin(mode);
         for (const Corner& corner : primitive) {
-            glTexCoord2f(corner.x, corner.y);
-            glNormal3f(0, 0, 1);
             glVertex3fv(&corner.x);
         }
         glEnd();
@@ -59,6 +61,18 @@ void DrawArrays(GLenum mode, const Shape& shape) {
     }
 }
 
+void DrawElements(GLenum mode, const Shape& shape) {
+    glEnableClientState(GL_VERTEX_ARRAY);
+    for (const std::vector<Corner>& primitive : shape) {
+        std::vector<GLushort> elements;
+        while (elements.size() < primitive.size()) {
+            elements.push_back(GLushort(elements.size()));
+        }
+        glVertexPointer(3, GL_FLOAT, 0, primitive.data());
+        glDrawElements(mode, GLsizei(elements.size()), GL_UNSIGNED_SHORT, elements.data());
+    }
+}
+
 void DrawList(GLenum mode, const Shape& shape) {
     glNewList(1, GL_COMPILE);
     DrawByCalls(mode, shape);
@@ -66,58 +80,124 @@ void DrawList(GLenum mode, const Shape& shape) {
     glCallList(1);
 }
 
-void UseTexture(GLenum generate = 0) {
-    static constexpr uint32_t white = ~0u;
-    glTexParameteri(GL_TEXTURE_2D, GL_TEXTURE_MIN_FILTER, GL_NEAREST);
-    glTexImage2D(GL_TEXTURE_2D, 0, GL_RGBA8, 1, 1, 0, GL_RGBA, GL_UNSIGNED_BYTE, &white);
-    glEnable(GL_TEXTURE_2D);
-    if (generate) {
-        glEnable(generate);
+void DrawWithMaterials(GLenum mode, const Shape& shape) {
+    glEnable(GL_LIGHTING);
+    for (const std::vector<Corner>& primitive : shape) {
+        glBegin(mode);
+        for (const Corner& corner : primitive) {
+            const float emission[] = {0, 0, corner.x, 1};
+            glMaterialfv(GL_FRONT_AND_BACK, GL_EMISSION, emission);
+            glVertex3fv(&corner.x);
+        }
+        glEnd();
     }
 }
 
-// Each change stands alone in the second pass.
+// An opaque image with one colour.
+void UseTexture(GLenum target, GLint border = 0) {
+    const std::vector<uint32_t> white(64, ~0u);
+    const int size = 2 + 2 * border;
+    if (target == GL_TEXTURE_3D) {
+        ExtensionProc<PFNGLTEXIMAGE3DPROC>("glTexImage3D")(target, 0, GL_RGBA8, size, size, size, border, GL_RGBA,
+                                                           GL_UNSIGNED_BYTE, white.data());
+    }
+    for (GLenum face = 0; face < (target == GL_TEXTURE_CUBE_MAP ? 6 : 1) && target != GL_TEXTURE_3D; ++face) {
+        glTexImage2D(target == GL_TEXTURE_2D ? target : GL_TEXTURE_CUBE_MAP_POSITIVE_X + face, 0, GL_RGBA8, size, size,
+                     border, GL_RGBA, GL_UNSIGNED_BYTE, white.data());
+    }
+    glTexParameteri(target, GL_TEXTURE_MIN_FILTER, GL_NEAREST);
+    glEnable(target);
+}
+
+void UseUnits(int count) {
+    const auto activate = ExtensionProc<PFNGLACTIVETEXTUREARBPROC>("glActiveTextureARB");
+    for (int unit = 0; unit < count; ++unit) {
+        activate(GL_TEXTURE0 + GLenum(unit));
+        UseTexture(GL_TEXTURE_2D);
+    }
+}
+
+void Stipple() {
+    static const std::vector<GLubyte> all(128, 0xFF);
+    glPolygonStipple(all.data());
+    glEnable(GL_POLYGON_STIPPLE);
+}
+
+void ClipNothing() {
+    const double everything[] = {0, 0, 0, 1};
+    glClipPlane(GL_CLIP_PLANE0, everything);
+    glEnable(GL_CLIP_PLANE0);
+}
+
+// What may change between the passes, each by itself.
 const struct {
     const char* name;
     void (*change)();
-    void (*draw)(GLenum mode, const Shape& shape);
+    void (*draw)(GLenum mode, const Shape& shape) = DrawByCalls;
 } Rows[] = {
-    {"nothing", [] {}, DrawByCalls},
+    {"nothing", [] {}},
     {"arrays", [] {}, DrawArrays},
+    {"elements", [] {}, DrawElements},
     {"list", [] {}, DrawList},
-    {"flat", [] { glShadeModel(GL_FLAT); }, DrawByCalls},
-    {"lighting", [] { glEnable(GL_LIGHTING); }, DrawByCalls},
-    {"texture", [] { UseTexture(); }, DrawByCalls},
-    {"texture with generated coordinates", [] { UseTexture(GL_TEXTURE_GEN_S); }, DrawByCalls},
+    {"materials inside primitives", [] {}, DrawWithMaterials},
+    {"flat", [] { glShadeModel(GL_FLAT); }},
+    {"lighting", [] { glEnable(GL_LIGHTING); }},
+    {"lighting of two sides", [] { glEnable(GL_LIGHTING), glLightModeli(GL_LIGHT_MODEL_TWO_SIDE, 1); }},
+    {"culling", [] { glEnable(GL_CULL_FACE); }},
+    {"unlike faces", [] { glPolygonMode(GL_BACK, GL_LINE); }},
+    {"line width", [] { glLineWidth(2); }},
+    {"point size", [] { glPointSize(4); }},
+    {"polygon stipple", Stipple},
+    {"line stipple", [] { glEnable(GL_LINE_STIPPLE); }},
+    {"clip plane", ClipNothing},
+    {"fog", [] { glEnable(GL_FOG); }},
+    {"exact fog", [] { glEnable(GL_FOG), glHint(GL_FOG_HINT, GL_NICEST); }},
+    {"fog coordinates", [] { glEnable(GL_FOG), glFogi(GL_FOG_COORDINATE_SOURCE_EXT, GL_FOG_COORDINATE_EXT); }},
+    {"sum of colours", [] { glEnable(GL_COLOR_SUM_EXT); }},
+    {"texture", [] { UseTexture(GL_TEXTURE_2D); }},
+    {"texture with generated coordinates", [] { UseTexture(GL_TEXTURE_2D), glEnable(GL_TEXTURE_GEN_S); }},
+    {"projected texture", [] { UseTexture(GL_TEXTURE_2D), glTexCoord4f(0, 0, 0, 2); }},
+    {"two textures", [] { UseUnits(2); }},
+    {"four textures", [] { UseUnits(4); }},
+    {"blending", [] { glEnable(GL_BLEND), glBlendFunc(GL_ONE, GL_ZERO); }},
 };
 
-class Passes : public testing::TestWithParam<Machine> {};
+class Passes : public testing::TestWithParam<Machine> {
+protected:
+    const MachineInUse machine{GetParam()};
+
+    static void LookAtGround(float x, float y, float z) {
+        glMatrixMode(GL_PROJECTION);
+        glFrustum(-0.5, 0.5, -0.5, 0.5, 1, 10);
+        glMatrixMode(GL_MODELVIEW);
+        glTranslatef(x, y, z);
+        glRotatef(30, 1, 1, 0);
+        glEnable(GL_DEPTH_TEST);
+        glClear(GL_COLOR_BUFFER_BIT | GL_DEPTH_BUFFER_BIT);
+    }
+};
 INSTANTIATE_TEST_SUITE_P(, Passes, testing::ValuesIn(Machines),
                          [](const auto& info) { return std::string(info.param.chip.name); });
 
 TEST_P(Passes, MeetWhateverChangesBetweenThem) {
-    const MachineInUse machine(GetParam());
-    for (GLenum mode : {GL_QUADS, GL_QUAD_STRIP}) {
+    const float places[][3] = {{0, 0, -2.5f}, {0.4f, -0.3f, -1.3f}};  // the second one leads out of sight on all sides
+    for (GLenum mode : {GL_TRIANGLES, GL_TRIANGLE_STRIP, GL_TRIANGLE_FAN, GL_QUADS, GL_QUAD_STRIP, GL_POLYGON}) {
         const Shape ground = MakeGround(mode);
-        for (const auto& row : Rows) {
-            SCOPED_TRACE(testing::Message() << row.name << ", mode " << mode);
-            TestWindow window({.client = {0, 0, Size, Size}});
-            glMatrixMode(GL_PROJECTION);
-            glFrustum(-0.5, 0.5, -0.5, 0.5, 1, 10);
-            glMatrixMode(GL_MODELVIEW);
-            glTranslatef(0, 0, -2.5f);
-            glRotatef(30, 1, 1, 0);
-            glEnable(GL_DEPTH_TEST);
-            glClear(GL_COLOR_BUFFER_BIT | GL_DEPTH_BUFFER_BIT);
-            glColor3f(1, 0, 0);
-            DrawByCalls(mode, ground);
-            const int drawn = ReadPicture(Size, Size).Count(0xFF0000);
-            EXPECT_GT(drawn, Size * Size / 4);
-            glColor3f(0, 0, 1);
-            glDepthFunc(GL_EQUAL);
-            row.change();
-            row.draw(mode, ground);
-            EXPECT_EQ(ReadPicture(Size, Size).Count(0xFF0000), 0) << "of " << drawn;
+        for (const auto& place : places) {
+            for (const auto& row : Rows) {
+                SCOPED_TRACE(testing::Message() << row.name << ", mode " << mode << ", place " << &place - places);
+                TestWindow window({.client = {0, 0, Size, Size}});
+                LookAtGround(place[0], place[1], place[2]);
+                glColor3f(1, 0, 0);
+                DrawByCalls(mode, ground);
+                const int drawn = ReadPicture(Size, Size).Count(0xFF0000);
+                EXPECT_GT(drawn, Size * Size / 2);
+                glColor3f(0, 0, 1);
+                glDepthFunc(GL_EQUAL);
+                row.change();
+                row.draw(mode, ground);
+                EXPECT_EQ(ReadPicture(Size, Size).Count(0xFF0000), 0) << "of " << drawn;
+            }
         }
     }
 }
