@@ -1,6 +1,5 @@
 #include "swrast/corners.h"
 
-#include "device/device.h"
 #include "glcore/glcore.h"
 #include "swrast/swrast.h"
 
@@ -10,6 +9,12 @@
 static float KeepToViewport(const WindowTransform& window, int axis, float value) {
     const float reach = std::fabs(window.scale[axis]);
     return std::min(std::max(value, window.center[axis] - reach), window.center[axis] + reach);
+}
+
+// The chip rounds places before it finds the depths between them.
+static float RoundAsChip(float value) {
+    const float steps = ChipFamily == 2048 && Config.snap6Mode ? 64 : 16;
+    return std::floor(value * steps + 0.5f) / steps;
 }
 
 static bool IsPlace(float value) {
@@ -23,8 +28,16 @@ bool PlaceCorner(const GLContext* context, const Vertex* vertex, Corner& corner)
     }
     const WindowTransform& window = context->window;
     corner.x = KeepToViewport(window, 0, place[0]);
-    corner.y = ToOwnRow(context, KeepToViewport(window, 1, place[1]));  // the processor draws into no larger image
-    corner.z = double(place[2]) * float(context->buffers.depth.zMax);
+    corner.y = KeepToViewport(window, 1, place[1]);
+    // The processor draws into no larger image.
+    if (DrawsBesideChip(context)) {
+        corner.x = RoundAsChip(corner.x);
+        corner.y = ToOwnRow(context, RoundAsChip(corner.y)) - RowNudge(window);
+    } else {
+        corner.y = ToOwnRow(context, corner.y);
+    }
+    // A little more, so that depths with an exact form in the buffer aren't rounded to just below it.
+    corner.z = double(place[2]) * float(context->buffers.depth.zMax) * (1 + 0x1p-41);
     return true;
 }
 

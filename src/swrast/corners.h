@@ -1,6 +1,7 @@
-// Vertices as the rasterizer works on them: in pixels, depth in fixed point, colours in the units of the buffer.
+// Vertices as the rasterizer works on them: in pixels, depth from 0 to 2^32, colours in the units of the buffer.
 #pragma once
 
+#include "hwback/hwback.h"
 #include "swrast/runs.h"
 
 struct Corner {
@@ -8,6 +9,21 @@ struct Corner {
     double z;  // 2^32 for the far end of the depth range
     SpanValues values;
 };
+
+// Whether the chip draws to the same buffers. Then shapes have the pixels and depths that it finds for them.
+inline bool DrawsBesideChip(const GLContext* context) {
+    return context->buffers.draw->record->surface && ChipDraws(context);
+}
+
+// Between two rows a place belongs to the one that it would have if rows ran from the bottom.
+inline float RowNudge(const WindowTransform& window) {
+    return window.yInverted ? window.epsilon : 0;
+}
+// Of two rows of the chip that may make up one of the window's, the upper one has the depths that count. How far its
+// pixels' centres lie above the middle.
+inline float CentreRise(const GLContext* context) {
+    return ImageRows(context) == 2 ? 0.25f : 0;
+}
 
 // False: the vertex lies nowhere, its primitive is dropped.
 bool PlaceCorner(const GLContext* context, const Vertex* vertex, Corner& corner);
@@ -21,8 +37,8 @@ struct VaryingQuads {
 void FillCornerValues(GLContext* context, const Vertex* vertex, const float (*colors)[4], Corner& corner);
 float FogFactorOf(GLContext* context, const Vertex* vertex);
 // Depth as fragments have it.
-inline uint32_t ClampDepth(int64_t z) {
-    return uint32_t(std::clamp<int64_t>(z, 0, 0xFFFFFFFF));
+inline uint32_t ClampDepth(double z) {
+    return Truncate<uint32_t>(z);
 }
 // Brings a vertex's colours (Vertex::colors) into the units of the colour buffer.
 void BufferColor(const GLContext* context, const float (*colors)[4], float out[4]);

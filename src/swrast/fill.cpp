@@ -25,32 +25,38 @@ static int Floor(double value) {
     return towardsZero - (towardsZero > value);
 }
 
+// A pixel whose centre lies on an edge belongs to the triangle on its left, but the chip gives it to the one on its
+// right. This moves edges off the centres, further than the rounding of their fractions.
+static double EdgeNudge(const GLContext* context) {
+    return DrawsBesideChip(context) ? -0x1p-20 : 0x1p-20;
+}
+
 // An edge at the centre of a row that it crosses. Triangles that share it walk it alike, from its upper end: each pixel
 // along it belongs to one of them.
-static EdgeWalker StartEdge(const Corner& from, const Corner& to, int row) {
+static EdgeWalker StartEdge(const Corner& from, const Corner& to, int row, double nudge) {
     constexpr double one = 0x80000000;
-    const float slope = (from.x - to.x) / (from.y - to.y);
-    const double x = from.x + (float(row) + 1 - from.y) * slope;
-    const float step = std::clamp(slope, -0x1p24f, 0x1p24f);  // one that is steeper ends in this row
+    const double slope = double(from.x - to.x) / (from.y - to.y);
+    const double x = from.x + (row + 1 - from.y) * slope + nudge;
     EdgeWalker edge;
     edge.x = Floor(x);
     edge.fraction = uint32_t(int32_t((x - edge.x) * one));
-    edge.xStep[0] = int(step);
-    edge.xStep[1] = edge.xStep[0] + (step < 0 ? -1 : 1);
-    edge.fractionStep = uint32_t(int32_t((double(step) - edge.xStep[0]) * one));
+    edge.xStep[0] = int(slope);
+    edge.xStep[1] = edge.xStep[0] + (slope < 0 ? -1 : 1);
+    edge.fractionStep = uint32_t(int32_t((slope - edge.xStep[0]) * one));
     return edge;
 }
 
 // What one row adds to the start of the span.
 struct RowStep {
     SpanValues values;
-    int64_t z;
+    double z;
     int32_t depthBytes, stencilBytes;
 };
 
 class Filler {
 public:
-    explicit Filler(TriangleSetup& setup) : setup(setup), context(setup.context), span(context->raster.span) {}
+    explicit Filler(TriangleSetup& setup)
+        : setup(setup), context(setup.context), span(context->raster.span), edgeNudge(EdgeNudge(context)) {}
     void Fill();
 
 private:
@@ -64,12 +70,13 @@ private:
     TriangleSetup& setup;
     GLContext* context;
     SpanState& span;
+    const double edgeNudge;
     EdgeWalker left, right;
     RowStep rowStep[2];  // as the left edge steps without and with a carry
 };
 
 void Filler::StartLeft(const Corner& from, const Corner& to, int row) {
-    left = StartEdge(from, to, row);
+    left = StartEdge(from, to, row, edgeNudge);
     setup.StartSpan(from, left.x, row);
     const BufferState& buffers = context->buffers;
     for (int carry = 0; carry < 2; ++carry) {
@@ -78,7 +85,7 @@ void Filler::StartLeft(const Corner& from, const Corner& to, int row) {
         for (int i = setup.varying.first; i < setup.varying.end; ++i) {
             QuadAt(step.values, i) = float(columns) * QuadAt(span.step, i) + QuadAt(span.rowStep, i);
         }
-        step.z = Truncate<int64_t>(columns * setup.zDx + setup.zDy);
+        step.z = columns * span.zStep + setup.zDy;
         step.depthBytes = HasMode(context, RMF_DEPTH) ? ByteStep(buffers.depth, columns, 1) : 0;
         step.stencilBytes = HasMode(context, RMF_STENCIL) ? ByteStep(buffers.stencil, columns, 1) : 0;
     }
@@ -88,7 +95,7 @@ inline void Filler::StepStart(const RowStep& step) {
     for (int i = setup.varying.first; i < setup.varying.end; ++i) {
         QuadAt(span.start, i) += QuadAt(step.values, i);
     }
-    span.z = AddFixed(span.z, step.z);
+    span.z += step.z;
     span.depthAddress += step.depthBytes;
     span.stencilAddress += step.stencilBytes;
 }
@@ -141,21 +148,22 @@ void Filler::FillPart(int row, int end) {
 
 void Filler::Fill() {
     const Corner &top = *setup.top, &middle = *setup.middle, &bottom = *setup.bottom;
-    const int firstRow = Floor(top.y), middleRow = Floor(middle.y), endRow = Floor(bottom.y);
+    const float nudge = RowNudge(context->window);
+    const int firstRow = Floor(top.y - nudge), middleRow = Floor(middle.y - nudge), endRow = Floor(bottom.y - nudge);
     if (firstRow == endRow) {
         return;
     }
     if (setup.longEdgeLeft) {
         StartLeft(top, bottom, firstRow);
     } else {
-        right = StartEdge(top, bottom, firstRow);
+        right = StartEdge(top, bottom, firstRow, edgeNudge);
     }
     auto fillPart = [&](const Corner& from, const Corner& to, int first, int end) {
         if (first == end) {
             return;
         }
         if (setup.longEdgeLeft) {
-            right = StartEdge(from, to, first);
+            right = StartEdge(from, to, first, edgeNudge);
         } else {
             StartLeft(from, to, first);
         }

@@ -79,9 +79,9 @@ static void Interpolate(GLContext* context, Segment& segment, const Vertex* a, c
     if (!HasMode(context, RMF_INTERP_COLOR)) {
         BufferColor(context, b->colors, span.start.color);
     }
-    const double zStep = (second.z - first.z) * inverse;
-    span.zStep = Truncate<int64_t>(zStep);
-    span.z = Truncate<int64_t>(first.z + zStep * offset);
+    span.zStep = (second.z - first.z) / segment.length;
+    const float rise = RowNudge(context->window) + CentreRise(context);
+    span.z = first.z + span.zStep * (segment.alongY ? offset - rise * float(segment.direction) : offset);
 }
 
 static void StartStipple(GLContext* context) {

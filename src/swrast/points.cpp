@@ -49,7 +49,7 @@ void SwRenderPoint(GLContext* context, Vertex* vertex) {
     if (!PlaceCorner(context, vertex, center)) {
         return;
     }
-    Fragment fragment = {.z = ClampDepth(Truncate<int64_t>(center.z))};
+    Fragment fragment = {.z = ClampDepth(center.z)};
     ColorPoint(context, vertex, fragment.color);
     const float exactSize = FindPointSize(context, vertex, float(context->state.point.integerSize));
     const int size = std::max(Truncate<int>(exactSize + 0.5f), 1);
@@ -89,7 +89,7 @@ void SwRenderPointAntialiased(GLContext* context, Vertex* vertex) {
     if (!PlaceCorner(context, vertex, center)) {
         return;
     }
-    Fragment whole = {.z = ClampDepth(Truncate<int64_t>(center.z))};
+    Fragment whole = {.z = ClampDepth(center.z)};
     ColorPoint(context, vertex, whole.color);
     const float radius = FindPointSize(context, vertex, context->state.point.quantizedSize) * 0.5f;
     ForVisiblePixels(context, std::floor(center.x - radius), std::floor(center.y - radius),

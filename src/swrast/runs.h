@@ -28,11 +28,6 @@ inline Quad Alpha(Quad color) {
     return Quad{color[3], color[3], color[3], color[3]};
 }
 
-// Fixed-point depth may wrap: the slopes of a sliver know no bounds.
-inline int64_t AddFixed(int64_t a, int64_t b) {
-    return int64_t(uint64_t(a) + uint64_t(b));
-}
-
 // The polygon stipple from a pixel on, bit 31 first; it repeats every 32 pixels.
 inline uint32_t StippleFrom(const GLContext* context, int x, int y) {
     const WindowTransform& window = context->window;

@@ -82,12 +82,11 @@ struct SpanValues {
     float Fog() const { return fog / inverseW; }
 };
 
-// A run of fragments on one row, or along a line. Depth is a 32-bit fraction of the depth range; between its steps it
-// may leave the range.
+// A run of fragments on one row, or along a line. Depth goes from 0 to 2^32, and may leave that range.
 struct SpanState {
     int32_t x, y;
     int32_t length;
-    int64_t z, zStep;
+    double z, zStep;
     SpanValues start, step, rowStep;  // the last leads to the row below; 0 along lines
     uint32_t flatPixel;               // the start's colour as the buffer holds it, while the colour doesn't vary
     uint8_t* depthAddress;

@@ -31,35 +31,41 @@ struct LineBufferCursor : LineCursor {
     }
 };
 
-// StoredDepth of four fragments at once.
-static __m128i StoredFloats(__m128i z, DepthFloat format) {
-    const __m128i lowered = z ^ _mm_set1_epi32(INT32_MIN), least = _mm_set1_epi32(LeastExponent(format) + (32 << 20));
-    const __m128d first = _mm_cvtepi32_pd(lowered) + 0x1p31;
-    const __m128d second = _mm_cvtepi32_pd(_mm_unpackhi_epi64(lowered, lowered)) + 0x1p31;
+// Four depths from 0 to 2^32 as floats of the buffer.
+static __m128i StoredFloats(__m128d first, __m128d second, DepthFloat format) {
+    const __m128i least = _mm_set1_epi32(LeastExponent(format) + (32 << 20));
     const __m128i upperHalves =
         _mm_castps_si128(_mm_shuffle_ps(_mm_castpd_ps(first), _mm_castpd_ps(second), _MM_SHUFFLE(3, 1, 3, 1)));
-    const __m128i tooSmall = _mm_cmplt_epi32(upperHalves, least), isOne = _mm_cmpeq_epi32(z, _mm_set1_epi32(-1));
+    const __m128i tooSmall = _mm_cmplt_epi32(upperHalves, least);
     const __m128i leadingBits = _mm_srli_epi32(_mm_sub_epi32(upperHalves, least), 20 - format.mantissaBits);
-    return _mm_sub_epi32(_mm_andnot_si128(tooSmall, leadingBits), isOne);  // 1 follows the largest fraction
+    return _mm_andnot_si128(tooSmall, leadingBits);
+}
+
+// Two such depths without their fractions.
+static __m128i WholeDepths(__m128d z) {
+    const __m128d lowered = _mm_min_pd(z, _mm_set1_pd(0xFFFFFFFF)) - 0x1p31;
+    const __m128i towardsZero = _mm_cvttpd_epi32(lowered);
+    const __m128d isAbove = _mm_cmpgt_pd(_mm_cvtepi32_pd(towardsZero), lowered);
+    const __m128i floor =
+        _mm_add_epi32(towardsZero, _mm_shuffle_epi32(_mm_castpd_si128(isAbove), _MM_SHUFFLE(3, 1, 2, 0)));
+    return floor ^ _mm_set1_epi32(INT32_MIN);
 }
 
 // The depths of up to 32 fragments in a row as elements hold them.
-static void StoreDepths(DepthWords words, int64_t z, int64_t step, int count, uint32_t depths[32]) {
-    constexpr int64_t farthest = 0xFFFFFFFF;
-    auto isDepth = [](int64_t value) { return value >= 0 && value <= farthest; };
-    const bool allFit = step >= -farthest && step <= farthest && isDepth(z) && isDepth(z + step * (count - 1));
-    for (int i = 0; i < count && allFit; ++i) {
-        depths[i] = uint32_t(z) + uint32_t(step) * uint32_t(i);
-    }
-    for (int i = 0; i < count && !allFit; ++i, z = AddFixed(z, step)) {
-        depths[i] = ClampDepth(z);
-    }
+static void StoreDepths(DepthWords words, double z, double step, int count, uint32_t depths[32]) {
     const DepthFloat format = FloatOf(words);
+    const __m128d firstTwo = _mm_setr_pd(z, z + step);
+    const auto pairAt = [=](int i) {  // what is no number becomes 0
+        const __m128d pair = firstTwo + _mm_set1_pd(step * i);
+        return _mm_min_pd(_mm_max_pd(pair, _mm_setzero_pd()), _mm_set1_pd(0x1p32));
+    };
     for (int i = 0; i < count; i += 4) {
-        auto* four = reinterpret_cast<__m128i*>(depths + i);
-        const __m128i whole = _mm_loadu_si128(four);
-        _mm_storeu_si128(four,
-                         format.exponentBits ? StoredFloats(whole, format) : _mm_srli_epi32(whole, DepthShift(words)));
+        const __m128d first = pairAt(i), second = pairAt(i + 2);
+        const __m128i stored =
+            format.exponentBits
+                ? StoredFloats(first, second, format)
+                : _mm_srli_epi32(_mm_unpacklo_epi64(WholeDepths(first), WholeDepths(second)), DepthShift(words));
+        _mm_storeu_si128(reinterpret_cast<__m128i*>(depths + i), stored);
     }
 }
 
@@ -80,9 +86,9 @@ static uint32_t TestDepths(DepthTestProc test, LineBufferCursor& at, const uint3
 template <class Cursor, bool Masked> static bool TestDepth(GLContext* context) {
     SpanState& span = context->raster.span;
     Cursor at(context);
-    int64_t z = span.z;
+    double z = span.z;
     uint32_t anyPassed = 0, anyFailed = 0;
-    for (int start = 0; start < span.length; start += 32, z = AddFixed(z, int64_t(uint64_t(span.zStep) * 32))) {
+    for (int start = 0; start < span.length; start += 32, z += span.zStep * 32) {
         const int count = std::min(32, span.length - start);
         uint32_t depths[32], &mask = span.maskWords[start / 32];
         const uint32_t tested = (Masked ? mask : ~0u) & ~0u << (32 - count);

@@ -10,7 +10,7 @@ bool TriangleSetup::Place(const Vertex* a, const Vertex* b, const Vertex* c) {
     }
     for (Corner& corner : corners) {
         corner.x += 0.5f;
-        corner.y += 0.5f;
+        corner.y += 0.5f + RowNudge(context->window) + CentreRise(context);
     }
     // Of two at one height the later one comes first.
     top = &corners[0];
@@ -49,10 +49,11 @@ static void FindSlopes(const TriangleSetup& setup, const CrossFactors& factors, 
 void TriangleSetup::Interpolate(const Vertex* a, const Vertex* b, const Vertex* c) {
     const float topX = top->x - bottom->x, topY = top->y - bottom->y;
     const float middleX = middle->x - bottom->x, middleY = middle->y - bottom->y;
-    const float area = middleY * topX - topY * middleX;
-    const float inverse = area == 0 ? 0 : 1 / area;
+    // Doubles hold the area of any sliver, and depths as the chip finds them for the same triangle.
+    const double area = double(middleY) * topX - double(topY) * middleX, exactInverse = area == 0 ? 0 : 1 / area;
+    const auto inverse = float(exactInverse);
     const CrossFactors factors = {topX * inverse, topY * inverse, middleX * inverse, middleY * inverse};
-    longEdgeLeft = !std::signbit(area);
+    longEdgeLeft = area >= 0;
 
     SpanState& span = context->raster.span;
     if (varying.first < varying.end) {
@@ -68,9 +69,8 @@ void TriangleSetup::Interpolate(const Vertex* a, const Vertex* b, const Vertex* 
         span.flatPixel = PackPixel(*context->buffers.draw, span.start.color);
     }
     const double topZ = top->z - bottom->z, middleZ = middle->z - bottom->z;
-    zDx = topZ * factors.middleY - middleZ * factors.topY;
-    zDy = middleZ * factors.topX - topZ * factors.middleX;
-    span.zStep = Truncate<int64_t>(zDx);
+    span.zStep = (topZ * middleY - middleZ * topY) * exactInverse;
+    zDy = (middleZ * topX - topZ * middleX) * exactInverse;
     span.colorBuffer = context->buffers.draw;
 }
 
@@ -80,7 +80,7 @@ void TriangleSetup::SetStart(const Corner& from, float x, float y) {
     for (int i = varying.first; i < varying.end; ++i) {
         QuadAt(span.start, i) = QuadAt(from.values, i) + dx * QuadAt(span.step, i) + dy * QuadAt(span.rowStep, i);
     }
-    span.z = Truncate<int64_t>(from.z + dx * zDx + dy * zDy);
+    span.z = from.z + dx * span.zStep + dy * zDy;
 }
 
 void TriangleSetup::StartSpan(const Corner& from, int x, int y) {

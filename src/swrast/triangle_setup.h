@@ -9,7 +9,7 @@ struct TriangleSetup {
     Corner corners[3];  // half a pixel further than the vertices: rounded down, they name the first pixel to draw
     const Corner *top, *middle, *bottom;
     bool longEdgeLeft;  // the edge from top to bottom
-    double zDx, zDy;
+    double zDy;
 
     explicit TriangleSetup(GLContext* context) : context(context), varying(context) {}
     // False: there is nothing to draw.

@@ -1,6 +1,7 @@
 // Programs draw a shape twice, plainly and then with GL_EQUAL for light, decals or outlines: whatever else they change
 // between the passes, the second one has to land on the depths of the first.
 #include <cmath>
+#include <string>
 #include <vector>
 
 #include "support/chips.h"
@@ -155,51 +156,99 @@ const struct {
     {"fog coordinates", [] { glEnable(GL_FOG), glFogi(GL_FOG_COORDINATE_SOURCE_EXT, GL_FOG_COORDINATE_EXT); }},
     {"sum of colours", [] { glEnable(GL_COLOR_SUM_EXT); }},
     {"texture", [] { UseTexture(GL_TEXTURE_2D); }},
+    {"texture with a border", [] { UseTexture(GL_TEXTURE_2D, 1); }},
     {"texture with generated coordinates", [] { UseTexture(GL_TEXTURE_2D), glEnable(GL_TEXTURE_GEN_S); }},
     {"projected texture", [] { UseTexture(GL_TEXTURE_2D), glTexCoord4f(0, 0, 0, 2); }},
+    {"cube map", [] { UseTexture(GL_TEXTURE_CUBE_MAP); }},
+    {"volume", [] { UseTexture(GL_TEXTURE_3D); }},
     {"two textures", [] { UseUnits(2); }},
     {"four textures", [] { UseUnits(4); }},
     {"blending", [] { glEnable(GL_BLEND), glBlendFunc(GL_ONE, GL_ZERO); }},
+    {"both buffers", [] { glDrawBuffer(GL_FRONT_AND_BACK); }},
 };
 
 class Passes : public testing::TestWithParam<Machine> {
 protected:
     const MachineInUse machine{GetParam()};
 
-    static void LookAtGround(float x, float y, float z) {
+    // How many pixels of the first pass are left after the second one.
+    template <class Row>
+    static int CountLeft(const Row& row, GLenum mode, const Shape& shape, const float (&place)[3], int format = 0) {
+        TestWindow window({.client = {0, 0, Size, Size}, .pixelFormat = format});
         glMatrixMode(GL_PROJECTION);
         glFrustum(-0.5, 0.5, -0.5, 0.5, 1, 10);
         glMatrixMode(GL_MODELVIEW);
-        glTranslatef(x, y, z);
+        glTranslatef(place[0], place[1], place[2]);
         glRotatef(30, 1, 1, 0);
         glEnable(GL_DEPTH_TEST);
         glClear(GL_COLOR_BUFFER_BIT | GL_DEPTH_BUFFER_BIT);
+        glColor3f(1, 0, 0);
+        DrawByCalls(mode, shape);
+        EXPECT_GT(ReadPicture(Size, Size).Count(0xFF0000), Size * Size / 2);
+        glColor3f(0, 0, 1);
+        glDepthFunc(GL_EQUAL);
+        row.change();
+        row.draw(mode, shape);
+        return ReadPicture(Size, Size).Count(0xFF0000);
     }
 };
 INSTANTIATE_TEST_SUITE_P(, Passes, testing::ValuesIn(Machines),
                          [](const auto& info) { return std::string(info.param.chip.name); });
 
+constexpr float InSight[] = {0, 0, -2.5f}, BeyondAllSides[] = {0.4f, -0.3f, -1.3f};
+
 TEST_P(Passes, MeetWhateverChangesBetweenThem) {
-    const float places[][3] = {{0, 0, -2.5f}, {0.4f, -0.3f, -1.3f}};  // the second one leads out of sight on all sides
     for (GLenum mode : {GL_TRIANGLES, GL_TRIANGLE_STRIP, GL_TRIANGLE_FAN, GL_QUADS, GL_QUAD_STRIP, GL_POLYGON}) {
         const Shape ground = MakeGround(mode);
-        for (const auto& place : places) {
-            for (const auto& row : Rows) {
-                SCOPED_TRACE(testing::Message() << row.name << ", mode " << mode << ", place " << &place - places);
-                TestWindow window({.client = {0, 0, Size, Size}});
-                LookAtGround(place[0], place[1], place[2]);
-                glColor3f(1, 0, 0);
-                DrawByCalls(mode, ground);
-                const int drawn = ReadPicture(Size, Size).Count(0xFF0000);
-                EXPECT_GT(drawn, Size * Size / 2);
-                glColor3f(0, 0, 1);
-                glDepthFunc(GL_EQUAL);
-                row.change();
-                row.draw(mode, ground);
-                EXPECT_EQ(ReadPicture(Size, Size).Count(0xFF0000), 0) << "of " << drawn;
+        for (const auto& row : Rows) {
+            EXPECT_EQ(CountLeft(row, mode, ground, InSight), 0) << row.name << ", mode " << mode;
+            EXPECT_EQ(CountLeft(row, mode, ground, BeyondAllSides), 0) << row.name << ", cut, mode " << mode;
+        }
+    }
+}
+
+// The processor has one row of pixels where the chip has two.
+TEST_P(Passes, MeetInWindowsWithFourSamples) {
+    constexpr int fourSamples = 8;
+    const Shape ground = MakeGround(GL_QUADS);
+    for (const auto& row : Rows) {
+        if (row.name == std::string("both buffers")) {
+            continue;  // the front one has no samples, and depths of its own
+        }
+        // The chips that transform in the newer way round a few of these rows' places unlike the driver.
+        const int allowed = GetParam().chip.index == 16 && !GetParam().driverTransforms ? Size * Size / 25 : 0;
+        EXPECT_LE(CountLeft(row, GL_QUADS, ground, InSight, fourSamples), allowed) << row.name;
+    }
+}
+
+// Panels whose edges run through the centres of pixels, drawn by turns in a state for the chip and in one for the
+// processor.
+TEST_P(Passes, LeaveNoPixelOutAndDrawNoneTwiceWhereTheyMeet) {
+    constexpr int step = 12, count = 4;
+    TestWindow window({.client = {0, 0, 64, 64}});
+    glOrtho(-0.5, 63.5, -0.5, 63.5, -1, 1);
+    glClear(GL_COLOR_BUFFER_BIT);
+    glEnable(GL_BLEND);
+    glBlendFunc(GL_ONE, GL_ONE);
+    glColor3f(0, 0, 0.4f);
+    int turn = 0;
+    for (int row = 0; row < count; ++row) {
+        for (int column = 0; column < count; ++column) {
+            const int x = 8 + step * column, y = 8 + step * row;
+            const int corners[4][2] = {{x, y}, {x + step, y}, {x + step, y + step}, {x, y + step}};
+            for (int half = 0; half < 2; ++half) {
+                glDrawBuffer(++turn / 3 % 2 ? GL_BACK : GL_FRONT_AND_BACK);
+                glBegin(GL_TRIANGLES);
+                for (int corner : {0, 1 + half, 2 + half}) {
+                    glVertex2iv(corners[(corner + row + column) % 4]);
+                }
+                glEnd();
             }
         }
     }
+    const Picture picture = ReadPicture(64, 64);
+    EXPECT_EQ(picture.Count(0x000066), count * step * count * step);
+    EXPECT_EQ(picture.Count(0), 64 * 64 - count * step * count * step);
 }
 
 }  // namespace

@@ -1,6 +1,7 @@
 // Which pixels points, lines and triangles cover, by the procedures that draw them.
 #include <gtest/gtest.h>
 
+#include <array>
 #include <cmath>
 #include <memory>
 #include <numeric>
@@ -123,6 +124,42 @@ TEST_F(Coverage, NeighboursShareNoPixelAndLeaveNone) {
         for (float hits : alpha) {
             ASSERT_EQ(hits, round) << middle.x << ' ' << middle.y;
         }
+    }
+}
+
+using Mesh = std::vector<std::array<Place, 3>>;
+
+// A square that is parted at random points until most triangles are slivers.
+Mesh MakeSlivers(unsigned seed) {
+    const auto area = [](Place a, Place b, Place c) {
+        return (double(b.x) - a.x) * (double(c.y) - a.y) - (double(b.y) - a.y) * (double(c.x) - a.x);
+    };
+    std::mt19937 random(seed);
+    Mesh mesh = {{{{0, 0}, {Size, 0}, {Size, Size}}}, {{{0, 0}, {Size, Size}, {0, Size}}}};
+    for (int i = 0; i < 5000; ++i) {
+        const size_t chosen = random() % mesh.size();
+        const auto [a, b, c] = mesh[chosen];
+        const float s = float(random() % 1000) / 1000, t = (1 - s) * float(random() % 1000) / 1000;
+        const auto between = [=](float from, float first,
+                                 float second) {  // window coordinates have 11 bits of fraction
+            return std::round((from + s * (first - from) + t * (second - from)) * 2048) / 2048;
+        };
+        const Place p = {between(a.x, b.x, c.x), between(a.y, b.y, c.y)};
+        if (area(a, b, p) > 0 && area(b, c, p) > 0 && area(c, a, p) > 0) {
+            mesh[chosen] = {a, b, p};
+            mesh.push_back({b, c, p});
+            mesh.push_back({c, a, p});
+        }
+    }
+    return mesh;
+}
+
+TEST_F(Coverage, SliversShareNoPixelEither) {
+    for (unsigned seed = 1; seed <= 20; ++seed) {
+        for (const auto& [a, b, c] : MakeSlivers(seed)) {
+            Triangle(a, b, c);
+        }
+        ASSERT_EQ(std::count(alpha.begin(), alpha.end(), seed), Size * Size) << seed;
     }
 }
 
