@@ -349,10 +349,9 @@ void DrawLine(Drawing& drawing, const Vertex& a, const Vertex& b) {
         if (state.lineStipple && !(state.stipplePattern >> (count / state.stippleFactor % 16) & 1)) {
             continue;
         }
-        const auto minor =
-            static_cast<int>(std::floor(minorStart + (static_cast<double>(major * (1 << bits)) - start) * slope + 0.5));
-        const int x = steep ? RoundUpAtHalf(minor, bits) : major;
-        const int y = steep ? major : RoundDownAtHalf(minor, bits);
+        const double minor = (minorStart + (static_cast<double>(major * (1 << bits)) - start) * slope) * scale;
+        const int x = steep ? static_cast<int>(std::floor(minor + 0.5)) : major;
+        const int y = steep ? major : static_cast<int>(std::ceil(minor - 0.5));
         if (x >= state.clip.left && x < state.clip.right && y >= state.clip.top && y < state.clip.bottom) {
             DrawRow(drawing, shading, y, x, x + 1);
         }

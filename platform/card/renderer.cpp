@@ -126,9 +126,24 @@ struct ObjectPath {
         }
     }
 
+    // A line draws the pixels that it leaves, so one that was cut at the edge of the viewport ends a little behind
+    // that.
+    void LeaveLastPixel(const Vertex& start, Vertex& end) const {
+        const bool steep = std::fabs(end.y - start.y) >= std::fabs(end.x - start.x);
+        float& major = steep ? end.y : end.x;
+        const auto fromCenter = static_cast<float>(major - transform.center[steep]);
+        if (std::fabs(fromCenter) >= std::fabs(transform.scale[steep])) {
+            major += std::copysign(0.125f, fromCenter);
+        }
+    }
+
     void ClippedLine(uint32_t outside, ClipVertex a, ClipVertex b, float depthOffset) const {
+        const bool leaves = std::any_of(b.distances, b.distances + PlaneCount, [](float at) { return at < 0; });
         Vertex from, to;
         if ((!outside || ClipLine(outside, &a, &b)) && Project(transform, a, &from) && Project(transform, b, &to)) {
+            if (leaves) {
+                LeaveLastPixel(from, to);
+            }
             from.z += depthOffset;
             to.z += depthOffset;
             DrawLine(drawing, from, to);

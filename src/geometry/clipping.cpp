@@ -75,6 +75,17 @@ static void PlaceNewVertex(const GLContext* context, Vertex* vertex) {
 
 // ---- Lines ---------------------------------------------------------------------------------------------------------
 
+// A line draws the pixels that it leaves, so one that was cut at the edge of the viewport ends a little behind that.
+static void LeaveLastPixel(const GLContext* context, const Vertex* start, Vertex* end) {
+    const WindowTransform& window = context->window;
+    const float dx = end->window[0] - start->window[0], dy = end->window[1] - start->window[1];
+    const int major = std::fabs(dy) >= std::fabs(dx);
+    const float fromCenter = end->window[major] - window.center[major];
+    if (std::fabs(fromCenter) >= std::fabs(window.scale[major])) {
+        end->window[major] += std::copysign(LineOvershoot, fromCenter);
+    }
+}
+
 void ClipAndRenderLine(GLContext* context, Vertex* a, Vertex* b) {
     const uint32_t needs = context->geometry.needs.front;
     FinishVertex(context, a, needs);
@@ -99,6 +110,9 @@ void ClipAndRenderLine(GLContext* context, Vertex* a, Vertex* b) {
     }
     for (Vertex* end : ends) {
         PlaceNewVertex(context, end);
+    }
+    if (ends[1] == &made[1] && context->renderMode == GL_RENDER) {
+        LeaveLastPixel(context, ends[0], ends[1]);
     }
     if (!HasMode(context, RMF_SMOOTH)) {
         ends[1]->colors = &b->frontColor;

@@ -81,6 +81,9 @@ inline float InverseOf(float w) {
 // From clip to window coordinates.
 void PlaceInWindow(const GLContext* context, Vertex* vertex, float inverseW);
 
+// How far lines may reach over the edge of the viewport, in pixels.
+constexpr float LineOvershoot = 0.125f;
+
 // Draw what lies inside every clip plane, when something is outside.
 void ClipAndRenderLine(GLContext*, Vertex*, Vertex*);
 void ClipTriangle(GLContext*, Vertex*, Vertex*, Vertex*, uint32_t clipCode);

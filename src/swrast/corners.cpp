@@ -1,5 +1,6 @@
 #include "swrast/corners.h"
 
+#include "geometry/geometry.h"
 #include "glcore/glcore.h"
 #include "swrast/swrast.h"
 
@@ -7,7 +8,7 @@
 
 // Rounding in the clipper may have led a vertex astray. A NaN stays one.
 static float KeepToViewport(const WindowTransform& window, int axis, float value) {
-    const float reach = std::fabs(window.scale[axis]);
+    const float reach = std::fabs(window.scale[axis]) + LineOvershoot;
     return std::min(std::max(value, window.center[axis] - reach), window.center[axis] + reach);
 }
 

@@ -135,6 +135,7 @@ const struct {
     const char* name;
     void (*change)();
     void (*draw)(GLenum mode, const Shape& shape) = DrawByCalls;
+    GLenum moves = GL_FILL;  // what changes its shape all the same: GL_LINE, GL_POINT
 } Rows[] = {
     {"nothing", [] {}},
     {"arrays", [] {}, DrawArrays},
@@ -146,8 +147,8 @@ const struct {
     {"lighting of two sides", [] { glEnable(GL_LIGHTING), glLightModeli(GL_LIGHT_MODEL_TWO_SIDE, 1); }},
     {"culling", [] { glEnable(GL_CULL_FACE); }},
     {"unlike faces", [] { glPolygonMode(GL_BACK, GL_LINE); }},
-    {"line width", [] { glLineWidth(2); }},
-    {"point size", [] { glPointSize(4); }},
+    {"line width", [] { glLineWidth(2); }, DrawByCalls, GL_LINE},
+    {"point size", [] { glPointSize(4); }, DrawByCalls, GL_POINT},
     {"polygon stipple", Stipple},
     {"line stipple", [] { glEnable(GL_LINE_STIPPLE); }},
     {"clip plane", ClipNothing},
@@ -172,8 +173,8 @@ protected:
     const MachineInUse machine{GetParam()};
 
     // How many pixels of the first pass are left after the second one.
-    template <class Row>
-    static int CountLeft(const Row& row, GLenum mode, const Shape& shape, const float (&place)[3], int format = 0) {
+    template <class Row> static int CountLeft(const Row& row, GLenum mode, const Shape& shape, const float (&place)[3],
+                                              int format = 0, float size = 1) {
         TestWindow window({.client = {0, 0, Size, Size}, .pixelFormat = format});
         glMatrixMode(GL_PROJECTION);
         glFrustum(-0.5, 0.5, -0.5, 0.5, 1, 10);
@@ -182,9 +183,11 @@ protected:
         glRotatef(30, 1, 1, 0);
         glEnable(GL_DEPTH_TEST);
         glClear(GL_COLOR_BUFFER_BIT | GL_DEPTH_BUFFER_BIT);
+        glLineWidth(size);
+        glPointSize(size);
         glColor3f(1, 0, 0);
         DrawByCalls(mode, shape);
-        EXPECT_GT(ReadPicture(Size, Size).Count(0xFF0000), Size * Size / 2);
+        EXPECT_GT(ReadPicture(Size, Size).Count(0xFF0000), mode < GL_TRIANGLES ? 10 : Size * Size / 2);
         glColor3f(0, 0, 1);
         glDepthFunc(GL_EQUAL);
         row.change();
@@ -203,6 +206,31 @@ TEST_P(Passes, MeetWhateverChangesBetweenThem) {
         for (const auto& row : Rows) {
             EXPECT_EQ(CountLeft(row, mode, ground, InSight), 0) << row.name << ", mode " << mode;
             EXPECT_EQ(CountLeft(row, mode, ground, BeyondAllSides), 0) << row.name << ", cut, mode " << mode;
+        }
+    }
+}
+
+TEST_P(Passes, MeetOnLinesAndPoints) {
+    const struct {
+        GLenum mode, kind;
+        float size;
+        int allowed;
+    } shapes[] = {
+        {GL_LINES, GL_LINE, 1, 5},  // an end right between two pixels goes either way
+        {GL_LINE_LOOP, GL_LINE, 1, 5},
+        {GL_LINE_STRIP, GL_LINE, 1, 5},
+        {GL_LINE_STRIP, GL_LINE, 4, 150},  // who transforms finds the corners, the processor has none
+        {GL_POINTS, GL_POINT, 1, 0},
+        {GL_POINTS, GL_POINT, 5, 20},  // four in the middle have an edge on the centres of pixels
+    };
+    for (const auto& shape : shapes) {
+        const Shape ground = MakeGround(shape.mode);
+        for (const auto& row : Rows) {
+            if (row.moves != shape.kind) {
+                SCOPED_TRACE(testing::Message() << row.name << ", mode " << shape.mode << ", size " << shape.size);
+                EXPECT_LE(CountLeft(row, shape.mode, ground, InSight, 0, shape.size), shape.allowed);
+                EXPECT_LE(CountLeft(row, shape.mode, ground, BeyondAllSides, 0, shape.size), shape.allowed);
+            }
         }
     }
 }

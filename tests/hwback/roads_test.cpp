@@ -376,6 +376,29 @@ TEST_P(Roads, LeadToTheSamePictureOnOtherChips) {
     }
 }
 
+TEST_P(Roads, LeadLinesToTheLastPixelOfTheWindow) {
+    void (*const roads[])() = {[] {}, [] { glEnable(GL_CLIP_PLANE0); }, [] { glDrawBuffer(GL_FRONT_AND_BACK); }};
+    const float middle = 16.5f, ends[][2] = {{50.5f, middle}, {-20.5f, middle}, {middle, 50.5f}, {middle, -20.5f}};
+    for (const auto& road : roads) {
+        TestWindow window({.client = {0, 0, 32, 32}});
+        glOrtho(0, 32, 0, 32, -1, 1);
+        road();
+        for (const auto& end : ends) {
+            for (const bool leaves : {false, true}) {
+                glClear(GL_COLOR_BUFFER_BIT);
+                glBegin(GL_LINES);
+                leaves ? glVertex2f(middle, middle) : glVertex2fv(end);
+                leaves ? glVertex2fv(end) : glVertex2f(middle, middle);
+                glEnd();
+                // The pixel in the middle is left out where the line ends.
+                const int expected = (end[0] < 0 || end[1] < 0 ? 16 : 15) + leaves;
+                EXPECT_EQ(DrawnPicture().Count(0xFFFFFF), expected)
+                    << "road " << &road - roads << " to " << end[0] << ' ' << end[1] << ", leaves: " << leaves;
+            }
+        }
+    }
+}
+
 bool ChipTransforms() {
     glRecti(0, 0, 1, 1);
     glFinish();
