@@ -95,7 +95,7 @@ static void SetWindowPosition(GLContext* context, const float position[4]) {
     vertex.window[0] = position[0] + context->window.originXF;
     vertex.window[1] = BiasWindowY(context, position[1]);
     const float z = position[2];
-    vertex.window[2] = float(z <= 0   ? range.zNear
+    vertex.window[2] = float(!(z > 0) ? range.zNear
                              : z >= 1 ? range.zFar
                                       : range.zNear + double(z) * (float(range.zFar) - range.zNear));
     vertex.inverseW = 1;

@@ -65,8 +65,9 @@ void APIENTRY ExecViewport(GLint x, GLint y, GLsizei width, GLsizei height) {
 
 void SetDepthRange(GLContext* context, double zNear, double zFar) {
     ViewportState& viewport = context->state.viewport;
-    viewport.zNear = zNear = std::clamp(zNear, 0.0, 1.0);
-    viewport.zFar = zFar = std::clamp(zFar, 0.0, 1.0);
+    const auto toRange = [](double z) { return std::min(std::max(0.0, z), 1.0); };  // what is no number becomes 0
+    viewport.zNear = zNear = toRange(zNear);
+    viewport.zFar = zFar = toRange(zFar);
     context->window.scale[2] = float((zFar - zNear) * 0.5);
     context->window.center[2] = float(zNear) + context->window.scale[2];  // as the chip finds it
     context->codegen.dirty |= CodeDirtyPlaces;

@@ -1,5 +1,6 @@
 // Vertices that the driver has transformed, lit and fogged: place in the window, colours, texture coordinates.
 #include <algorithm>
+#include <cfloat>
 
 #include "device/device.h"
 #include "geometry/primitives.h"
@@ -47,7 +48,8 @@ template <bool Specular, bool Fog, int> struct EmulationLayout {
 template <bool Specular, bool Fog, int Sets> struct ProjectiveLayout {
     static uint32_t* Write(const GLContext* context, uint32_t* out, const Vertex* vertex) {
         const float *coords = vertex->texCoord[0], q = coords[3], divided[2] = {coords[0] / q, coords[1] / q};
-        out = WriteColors<Specular, Fog>(WritePlace(context, out, vertex, vertex->inverseW * q), vertex);
+        const float inverseW = std::min(std::max(-FLT_MAX, vertex->inverseW * q), FLT_MAX);  // a number whatever q is
+        out = WriteColors<Specular, Fog>(WritePlace(context, out, vertex, inverseW), vertex);
         out = Copy(out, divided, 2);
         for (int set = 1; set < Sets; ++set) {
             out = Copy(out, vertex->texCoord[set], 2);

@@ -3,17 +3,18 @@
 #include "swrast/corners.h"
 #include "swrast/swrast.h"
 
-float FindPointSize(const GLContext* context, const Vertex* vertex, float common) {
-    if (ProgramSizesPoints(context)) {
-        return vertex->pointSize;
-    }
-    if (!DistanceSizesPoints(context)) {
-        return common;
-    }
-    const PointState& point = context->state.point;
-    const float distance = std::fabs(vertex->eye[2]), *factors = point.attenuation;
+static float SizeByDistance(const PointState& point, float distance) {
+    const float* factors = point.attenuation;
     const float size = point.size / std::sqrt(factors[0] + distance * (factors[1] + distance * factors[2]));
     return std::min(std::max(point.sizeMin, size), point.sizeMax);
+}
+
+float FindPointSize(const GLContext* context, const Vertex* vertex, float common) {
+    constexpr float largest = 4096;  // covers any viewport from each place in it
+    const float size = ProgramSizesPoints(context)    ? vertex->pointSize
+                       : DistanceSizesPoints(context) ? SizeByDistance(context->state.point, std::fabs(vertex->eye[2]))
+                                                      : common;
+    return std::min(std::max(0.0f, size), largest);
 }
 
 static void ColorPoint(GLContext* context, const Vertex* vertex, float (&out)[4]) {
