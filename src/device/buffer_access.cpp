@@ -122,18 +122,7 @@ static void UnlockRecords(GLContext* context, uint32_t mask) {
     UnlockFirst(context->buffers.drawable, list, CollectRecords(context, mask, list));
 }
 
-// Of a pixel's rows of depth, and of stencil in the same words, only the first one shows.
-static void ShowDepthRows(DrawableBuffers* drawable, int rows) {
-    const int formerRows = std::max(drawable->depthRows, 1);
-    for (BufferRecord* record : {&drawable->depth, &drawable->stereoDepth, &drawable->stencil}) {
-        if (record->address && (record != &drawable->stencil || record->surface == drawable->depth.surface)) {
-            record->pitchBytes = record->pitchBytes / formerRows * rows;
-        }
-    }
-    drawable->depthRows = rows;
-}
-
-void LockBuffers(GLContext* context, uint32_t mask) {
+static void Lock(GLContext* context, uint32_t mask) {
     BufferState& buffers = context->buffers;
     LockDrawable(buffers.drawable, context);
     if (buffers.lockNesting++ > 0) {
@@ -151,14 +140,22 @@ void LockBuffers(GLContext* context, uint32_t mask) {
         PickPixelStores(context);
     }
     FollowFrontBuffer(context);
-    ShowDepthRows(buffers.drawable, buffers.drawable->depth.surface ? ImageRows(context) : 1);
+}
+
+static void NoteDrawn(GLContext* context, uint32_t mask) {
+    if (mask & (MaskDepth | MaskStencil)) {
+        context->buffers.drawable->newestDepth = Newest::Pixels;
+    }
+}
+
+void LockBuffers(GLContext* context, uint32_t mask) {
+    Lock(context, mask);
+    NoteDrawn(context, mask);
 }
 
 void UnlockBuffers(GLContext* context, uint32_t mask) {
     BufferState& buffers = context->buffers;
     if (--buffers.lockNesting == 0) {
-        buffers.drawable->lowerDepthRowsOld |= buffers.drawable->depthRows > 1 && mask & (MaskDepth | MaskStencil);
-        ShowDepthRows(buffers.drawable, 1);
         UnlockRecords(context, mask);
     }
     UnlockDrawable(buffers.drawable);
@@ -172,8 +169,9 @@ void UnlockContextBuffers(GLContext* context) {
     UnlockBuffers(context, context->buffers.lockMask);
 }
 
-BufferReading::BufferReading(GLContext* context, uint32_t mask) : context(context), mask(mask) {
-    LockBuffers(context, mask);
+BufferReading::BufferReading(GLContext* context, uint32_t mask, uint32_t drawn) : context(context), mask(mask | drawn) {
+    Lock(context, this->mask);
+    NoteDrawn(context, drawn);
     if (mask & MaskFront) {
         clip.emplace(context->buffers.drawable);
     }
@@ -181,10 +179,7 @@ BufferReading::BufferReading(GLContext* context, uint32_t mask) : context(contex
 
 BufferReading::~BufferReading() {
     clip.reset();
-    DrawableBuffers* drawable = context->buffers.drawable;
-    const bool drawn = drawable->lowerDepthRowsOld || mask & ~uint32_t(MaskDepth | MaskStencil);
     UnlockBuffers(context, mask);
-    drawable->lowerDepthRowsOld &= drawn;
 }
 
 // ---- Hints for the next swap ---------------------------------------------------------------------------------------

@@ -5,7 +5,7 @@
 
 #include "context/context.h"
 #include "device/blit2d.h"
-#include "device/clears.h"
+#include "device/fsaa.h"
 #include "device/surfaces.h"
 #include "hwback/hwback.h"
 #include "icd/entries.h"
@@ -122,7 +122,7 @@ struct RegionCopy {
 };
 
 static int RegionRows(const GLContext* context, uint32_t type) {
-    return type == RegionFront || type == RegionBack ? 1 : SurfaceRows(context);
+    return type == RegionFront || type == RegionBack ? 1 : SampleRows(*context->buffers.drawable);
 }
 
 // What a buffer has of its window, in the window's pixels.
@@ -182,8 +182,7 @@ static void CopyRectMemory(GLContext* context, const BufferRegion* region, const
     context->procs.finishEngine(context);
     LockBuffers(context, mask);
     const int size = region->bytesPerPixel;
-    const int pitch =
-        buffer->pitchBytes / (mask & (MaskDepth | MaskStencil) ? context->buffers.drawable->depthRows : 1);
+    const int pitch = buffer->pitchBytes / RegionRows(context, region->type);
     for (int row = 0; row < copy.height; ++row) {
         uint8_t* stored = region->pixels + (copy.regionY + row) * region->pitch + copy.regionX * size;
         uint8_t* drawn = buffer->address + (copy.bufferY + row) * pitch + copy.bufferX * size;
@@ -196,6 +195,8 @@ static void CopyRegion(GLContext* context, const BufferRegion* region, const Buf
                        const RegionCopy& copy, bool toBuffer) {
     if (region->type == RegionBack) {
         FsaaResolveForPixels(context);
+    } else if (region->type != RegionFront) {
+        FsaaExpandDepth(context);
     }
     auto* copyRect = region->surface && buffer->surface ? CopyRect2D : CopyRectMemory;
     copyRect(context, region, buffer, copy, toBuffer);

@@ -20,13 +20,13 @@ static Box Intersect(const Box& a, const RECT& b) {
             std::min(a.y1, int(b.bottom))};
 }
 
-int SurfaceRows(const GLContext* context) {
-    const DrawableBuffers& drawable = *context->buffers.drawable;
-    return drawable.supersampled.surface && drawable.twiceRows ? 2 : 1;
-}
-
 static Box WithRows(const Box& rect, int rows) {
     return {rect.x0, rect.y0 * rows, rect.x1, rect.y1 * rows};
+}
+
+static bool IsWhole(const GLContext* context, const Box& rect) {
+    return rect.x0 == 0 && rect.y0 == 0 && rect.x1 == context->window.drawableWidth &&
+           rect.y1 == context->window.drawableHeight;
 }
 
 // ---- Solid fills ---------------------------------------------------------------------------------------------------
@@ -66,7 +66,7 @@ enum ClearKind : uint32_t { ClearColorKind = 1, ClearDepthKind = 2, ClearStencil
 // Engine state for a clear, and what it draws.
 struct HwClear {
     uint32_t kind;
-    Box rect;
+    Box rect;  // in the rows of what is cleared
     float depth;
     uint32_t color;                    // 0xAARRGGBB
     const BufferRecord* colorSurface;  // null when no colour is cleared
@@ -267,7 +267,7 @@ static void BuildHwClearPacket(GLContext* context, const HwClear& clear) {
     if (packed) {
         WriteClearStencilState(context);
     }
-    Box rect = WithRows(clear.rect, ImageRows(context));
+    Box rect = clear.rect;
     rect.x0 += xOffset;
     rect.x1 += xOffset;
     WriteClearClip(context, rect);
@@ -341,21 +341,26 @@ static void ClearByProcessor(SwColorBuffer* buffer) {
 
 void HwClearBack(SwColorBuffer* buffer) {
     GLContext* context = buffer->context;
-    const DrawableBuffers* drawable = context->buffers.drawable;
-    const bool supersampled = context->device.fsaaOn && drawable->supersampled.surface;
-    const BufferRecord* surface = supersampled ? &drawable->supersampled : buffer->record;
+    DrawableBuffers* drawable = context->buffers.drawable;
+    const BufferRecord* surface = drawable->supersampled.surface ? &drawable->supersampled : buffer->record;
     if (!surface->surface || !ChipDraws(context)) {
         return ClearByProcessor(buffer);
     }
-    const Box rect = ColorBox(context);
-    if (rect.IsEmpty()) {
+    const Box window = ColorBox(context);
+    if (window.IsEmpty()) {
         return;
     }
-    if (Config.disable2D || context->validation.rasterModes & RMF_WRITE_MASK) {
+    const bool masked = context->validation.rasterModes & RMF_WRITE_MASK;
+    if (!masked && IsWhole(context, window)) {
+        drawable->newestColor = Newest::Samples;
+    } else {
+        FsaaExpandColor(context);
+    }
+    const Box rect = WithRows(window, SampleRows(*drawable));
+    if (Config.disable2D || masked) {
         ClearByEngine3D(buffer, surface, rect);
     } else {
-        HwFillRect2D(context, surface, WithRows(rect, supersampled ? SurfaceRows(context) : 1),
-                     SwPackClearColor(buffer));
+        HwFillRect2D(context, surface, rect, SwPackClearColor(buffer));
     }
     FinishClear(context);
 }
@@ -416,15 +421,12 @@ static void ClearWholeDepth(GLContext* context, const BufferRecord* record, cons
     HwClearCoarseZ(context, CoarseDepth(context, depth, stored), stored);
 }
 
-static bool IsWhole(const GLContext* context, const Box& rect) {
-    return rect.x0 == 0 && rect.y0 == 0 && rect.x1 == context->window.drawableWidth &&
-           rect.y1 == context->window.drawableHeight;
-}
-
-// Where depth lies of what is drawn to now. A clear of everything also reaches what only a supersampled image has.
-static Box DepthRect(const GLContext* context, const Box& window) {
-    const bool larger = context->device.fsaaOn || IsWhole(context, window);
-    return larger ? WithRows(window, SurfaceRows(context)) : window;
+// In the rows that primitives are drawn to.
+static void ClearDepthByEngine3D(GLContext* context, uint32_t kind, const Box& window, float depth) {
+    if (!DrawsSamples(context)) {
+        context->buffers.drawable->newestDepth = Newest::Pixels;
+    }
+    BuildHwClearPacket(context, {kind, WithRows(window, ImageRows(context)), depth, 0, nullptr});
 }
 
 void HwClearDepth(SwDepthBuffer* buffer) {
@@ -443,7 +445,7 @@ void HwClearDepth(SwDepthBuffer* buffer) {
     const double depth = context->state.depth.clear;
     const uint32_t stored = EncodeDepth(buffer->words, depth);
     const bool whole = IsWhole(context, window);
-    Box rect = DepthRect(context, window);
+    Box rect = WithRows(window, SampleRows(*context->buffers.drawable));
     if (whole && ChipFamily == 2048) {  // with the columns and rows beyond the window
         rect.x0 = 0;
         rect.x1 = record->width;
@@ -455,7 +457,7 @@ void HwClearDepth(SwDepthBuffer* buffer) {
     } else if (context->device.coarseZOn && whole) {
         ClearWholeDepth(context, record, rect, depth, stored);
     } else {
-        BuildHwClearPacket(context, {ClearDepthKind, window, float(depth), 0, nullptr});
+        ClearDepthByEngine3D(context, ClearDepthKind, window, float(depth));
     }
     FinishClear(context);
 }
@@ -474,12 +476,8 @@ void PrepareHwClear(GLContext* context) {
         RestoreDrawableSurfaces(context->buffers.drawable);
     }
     PrepareOperation(context);
-    DeviceState& device = context->device;
     TakeUpNewBuffers(context);
     ValidatePending(context);
-    if (device.fsaaOn) {
-        FsaaExpandForHw(context);
-    }
     TellOwnBuffers(context);
 }
 
@@ -499,8 +497,7 @@ GLbitfield ClearPackedDepthStencil(GLContext* context, GLbitfield mask) {
     const Box window = context->window.pixelBox;
     if (kind && !window.IsEmpty()) {
         const float depth = kind & ClearDepthKind ? float(context->state.depth.clear) : 0;
-        const Box rect = context->device.fsaaOn ? window : DepthRect(context, window);
-        BuildHwClearPacket(context, {ClearPackedKind | kind, rect, depth, 0, nullptr});
+        ClearDepthByEngine3D(context, ClearPackedKind | kind, window, depth);
         FinishClear(context);
     }
     return mask & ~GLbitfield(GL_STENCIL_BUFFER_BIT | GL_DEPTH_BUFFER_BIT);

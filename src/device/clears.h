@@ -3,9 +3,6 @@
 
 #include "device/device.h"
 
-// Rows of the surface that a fill of the window's buffers goes to, for each of the window's.
-int SurfaceRows(const GLContext* context);
-
 // Clear procedures of the buffer objects of a window's context.
 void HwClearFront(SwColorBuffer* buffer);
 void HwClearBack(SwColorBuffer* buffer);

@@ -250,7 +250,7 @@ static void BeginPrim(GLContext* context, uint32_t code) {
     if (FallsBack(context, code)) {
         return context->procs.finishEngine(context);
     }
-    if (context->device.fsaaOn && code != PrimNone) {
+    if (context->buffers.drawable->supersampled.surface && code != PrimNone) {
         FsaaExpandForHw(context);  // which may submit: nothing is open yet
     }
     Open(context, code, End);
@@ -341,6 +341,7 @@ void TakeUpNewBuffers(GLContext* context) {
         FlushCommandBuffer(context);
         context->device.dropQueue = false;
         FollowWindowBuffers(context);
+        ApplyViewport(context);  // there may be samples, or none any more
     }
     // The window's new size too: the old one may reach beyond the new surfaces.
     if (context->allocator.owner->resized) {

@@ -70,7 +70,7 @@ static void ConvertWindowDepth(GLContext* context, DepthWords to) {
     context->procs.finishEngine(context);
     LockBuffers(context, MaskDepth);
     for (const BufferRecord* depth : {&drawable->depth, &drawable->stereoDepth}) {
-        ConvertDepthWords(depth, depth->pitchBytes / drawable->depthRows, WordsWithoutStencil(context), to);
+        ConvertDepthWords(depth, depth->pitchBytes / SampleRows(*drawable), WordsWithoutStencil(context), to);
     }
     UnlockBuffers(context, MaskDepth);
 }

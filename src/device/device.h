@@ -206,9 +206,20 @@ inline bool HasStereoPair(const Visual& visual) {
 
 // ---- Supersampling -------------------------------------------------------------------------------------------------
 
-// Rows of the image that the engine draws into for each of the window's.
-int ImageRows(const GLContext* context);
-// Reduces it for pixel operations, which go on in the back buffer; the larger image stays good while they only read.
+// Rows of the supersampled buffer, and of depth, for each of the window's.
+inline int SampleRows(const DrawableBuffers& buffers) {
+    return buffers.supersampled.surface && buffers.twiceRows ? 2 : 1;
+}
+// Whether the engine draws samples. The front buffer has none: there it draws the window's own pixels.
+inline bool DrawsSamples(const GLContext* context) {
+    const DrawableBuffers* drawable = context->buffers.drawable;
+    return drawable && drawable->supersampled.surface && !(context->buffers.drawBits & MaskFront);
+}
+// Rows that the engine draws for each of the window's.
+inline int ImageRows(const GLContext* context) {
+    return DrawsSamples(context) ? SampleRows(*context->buffers.drawable) : 1;
+}
+// Bring the back buffer up to date for whoever reads or shows it, and for the processor, which draws there.
 void FsaaResolveForReading(GLContext* context);
 void FsaaResolveForPixels(GLContext* context);
 
@@ -234,10 +245,11 @@ void UnlockBuffers(GLContext* context, uint32_t mask);
 void LockContextBuffers(GLContext* context);  // those that drawing touches
 void UnlockContextBuffers(GLContext* context);
 
-// Locks what a context reads. Of a front buffer that is all that can be seen, also beyond the scissor box.
+// Locks what a context reads, and what it draws meanwhile. Of a front buffer it reads all that can be seen, also beyond
+// the scissor box.
 class BufferReading {
 public:
-    BufferReading(GLContext* context, uint32_t mask);
+    BufferReading(GLContext* context, uint32_t mask, uint32_t drawn = 0);
     ~BufferReading();
     BufferReading(const BufferReading&) = delete;
 

@@ -204,7 +204,7 @@ static void BuildImage(GLContext* context, RegisterImage& image) {
         image[REG_BUFCTL2] = Config.texTurboMode << 30;
     }
     const bool narrow = context->buffers.drawable->width < 1024;
-    image[REG_TNL_CTL1] |= !context->device.fsaaOn && narrow ? 0x55008 : 0x2A808;
+    image[REG_TNL_CTL1] |= !DrawsSamples(context) && narrow ? 0x55008 : 0x2A808;
     BuildMaterials(image);
     ApplyTuning(image);
     context->device.plainEnable1 = image[REG_ENABLE1];
@@ -250,7 +250,6 @@ void InitEngine3D(GLContext* context) {
     device.coarseZOn =
         context->buffers.drawable->coarseZ.surface && !(ChipFamily < 2048 && AppHwFlags & HwNoCoarseZ1024);
     device.coarseZValid = device.coarseZOn;
-    device.fsaaOn = context->buffers.drawable->supersampled.surface != nullptr;
     RegisterImage& image = context->hw.wanted;
     BuildImage(context, image);
     SetUpEngineStereo(context);

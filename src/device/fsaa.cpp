@@ -29,17 +29,13 @@ void Write2DCommand(GLContext* context, const Blit2DCommand& command) {
 }
 
 // ---- Surfaces ------------------------------------------------------------------------------------------------------
-// With four samples the image has twice the window's rows; with two it is as large, and smoothed when it is reduced.
+// With four samples the image has twice the window's rows; with two it is as large, and smoothed when it is shown.
 
 constexpr int MaxBlitPitch = 8192;  // of a surface that the engine shrinks at once
 
 void ChooseAntialiasing(DrawableBuffers* buffers) {
     buffers->fsaa = buffers->visual.sampleBuffers;
     buffers->twiceRows = buffers->visual.samples == 4;
-}
-
-int ImageRows(const GLContext* context) {
-    return context->device.fsaaOn && context->buffers.drawable->twiceRows ? 2 : 1;
 }
 
 void DestroyFsaaSurfaces(DrawableBuffers* buffers) {
@@ -95,6 +91,9 @@ struct FsaaBlits {
         Write(source, dest, w, h, CopyControl(bytesPerPixel));
     }
     void Filter(BlitSurface surface) const {
+        if (width == 1 || height == 1) {
+            return;  // the engine takes no empty rectangle
+        }
         Blit2DCommand command = BuildBlit(surface, surface, width - 1, height - 1, EvenPixelSize() | 0x400008);
         command.sourcePosition = ChipFamily == 2048;
         Write2DCommand(context, command);
@@ -112,7 +111,8 @@ static FsaaBlits DescribeBlits(GLContext* context) {
     auto surface = [context](const BufferRecord& record) {
         return BlitSurface{VideoMemoryOffset(context, record.address), uint32_t(record.pitchBytes)};
     };
-    const BlitSurface scratch = buffers.supersampleScratch.surface ? surface(buffers.supersampleScratch) : BlitSurface{};
+    const BlitSurface scratch =
+        buffers.supersampleScratch.surface ? surface(buffers.supersampleScratch) : BlitSurface{};
     return {context, buffers.back.bytesPerPixel, surface(buffers.back), surface(buffers.supersampled),
             scratch, buffers.back.width,         buffers.back.height,   buffers.twiceRows};
 }
@@ -135,10 +135,9 @@ static void ReduceInHalves(const FsaaBlits& b) {
     }
 }
 
-static void Reduce(const FsaaBlits& b) {
+static void CopyToPixels(const FsaaBlits& b) {
     if (!b.twiceRows) {
         b.Copy(b.large, b.back, b.width, b.height);
-        b.Filter(b.back);
     } else if (b.scratch.pitch) {
         ReduceInHalves(b);
     } else if (ChipFamily == 2048) {
@@ -148,16 +147,23 @@ static void Reduce(const FsaaBlits& b) {
     }
 }
 
+static void Reduce(const FsaaBlits& b) {
+    CopyToPixels(b);
+    if (!b.twiceRows) {
+        b.Filter(b.back);
+    }
+}
+
 static void Expand(const FsaaBlits& b) {
     if (!b.twiceRows) {
         return b.Copy(b.back, b.large, b.width, b.height);
     }
     const uint32_t pitch = b.large.pitch;
-    b.Copy(b.back, {b.large.offset, 2 * pitch}, b.width, b.height);
-    b.Copy(b.back, {b.large.offset + pitch, 2 * pitch}, b.width, b.height - 1);
+    for (const uint32_t row : {0, 1}) {
+        b.Copy(b.back, {b.large.offset + row * pitch, 2 * pitch}, b.width, b.height);
+    }
 }
 
-// The processor drew depths in the first row of each pixel alone.
 static void CopyDepthToLowerRows(const FsaaBlits& b) {
     const BufferRecord& depth = b.context->buffers.drawable->depth;
     const uint32_t offset = VideoMemoryOffset(b.context, depth.address), pitch = uint32_t(depth.pitchBytes);
@@ -165,47 +171,64 @@ static void CopyDepthToLowerRows(const FsaaBlits& b) {
 }
 
 static void FsaaBlit(GLContext* context, void (*blit)(const FsaaBlits&)) {
-    const FsaaBlits blits = DescribeBlits(context);
-    if (blits.width > 1 && blits.height > 1) {  // the engine takes no empty rectangle, and some are a pixel smaller
-        PrepareOperation(context);
-        blit(blits);
-        context->procs.finishEngine(context);
-    }
+    PrepareOperation(context);
+    blit(DescribeBlits(context));
+    context->procs.finishEngine(context);
 }
 
-static bool HasSupersampledImage(const GLContext* context) {
+// ---- The newest picture --------------------------------------------------------------------------------------------
+
+static bool HasSamples(const GLContext* context) {
     const DrawableBuffers* buffers = context->buffers.drawable;
     return buffers && buffers->supersampled.surface && buffers->width && buffers->height;
 }
 
-void FsaaResolveForSwap(GLContext* context) {
-    if (HasSupersampledImage(context) && !context->buffers.drawable->imageInBackBuffer) {
-        FsaaBlit(context, Reduce);
-    }
-}
-
 void FsaaResolveForReading(GLContext* context) {
-    FsaaResolveForSwap(context);
-    if (HasSupersampledImage(context)) {
-        context->buffers.drawable->imageInBackBuffer = true;
+    if (!HasSamples(context)) {
+        return;
+    }
+    DrawableBuffers* buffers = context->buffers.drawable;
+    if (!buffers->twiceRows && buffers->newestColor == Newest::Pixels) {
+        FsaaExpandColor(context);  // what the processor drew is still to be smoothed
+    }
+    if (buffers->newestColor == Newest::Samples) {
+        FsaaBlit(context, Reduce);
+        buffers->newestColor = Newest::Both;
     }
 }
 
 void FsaaResolveForPixels(GLContext* context) {
-    FsaaResolveForReading(context);
-    if (HasSupersampledImage(context)) {
-        context->buffers.drawable->backBufferDrawn = true;
+    if (!HasSamples(context)) {
+        return;
+    }
+    DrawableBuffers* buffers = context->buffers.drawable;
+    // Drawn over and smoothed again, a smoothed picture would blur.
+    if (buffers->newestColor == Newest::Samples || (buffers->newestColor == Newest::Both && !buffers->twiceRows)) {
+        FsaaBlit(context, CopyToPixels);
+    }
+    buffers->newestColor = Newest::Pixels;
+}
+
+void FsaaExpandColor(GLContext* context) {
+    if (std::exchange(context->buffers.drawable->newestColor, Newest::Samples) == Newest::Pixels &&
+        HasSamples(context)) {
+        FsaaBlit(context, Expand);
+    }
+}
+
+void FsaaExpandDepth(GLContext* context) {
+    DrawableBuffers* buffers = context->buffers.drawable;
+    if (std::exchange(buffers->newestDepth, Newest::Samples) == Newest::Pixels && HasSamples(context) &&
+        buffers->twiceRows && buffers->depth.surface) {
+        FsaaBlit(context, CopyDepthToLowerRows);
     }
 }
 
 void FsaaExpandForHw(GLContext* context) {
-    if (HasSupersampledImage(context) && context->buffers.drawable->imageInBackBuffer) {
-        context->buffers.drawable->imageInBackBuffer = false;
-        if (std::exchange(context->buffers.drawable->backBufferDrawn, false)) {
-            FsaaBlit(context, Expand);
-        }
-        if (std::exchange(context->buffers.drawable->lowerDepthRowsOld, false)) {
-            FsaaBlit(context, CopyDepthToLowerRows);
-        }
+    if (DrawsSamples(context)) {
+        FsaaExpandColor(context);
+        FsaaExpandDepth(context);
+    } else if (context->buffers.lockMask & (MaskDepth | MaskStencil)) {
+        context->buffers.drawable->newestDepth = Newest::Pixels;
     }
 }

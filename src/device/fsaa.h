@@ -5,7 +5,8 @@
 
 // Follows what a window's pixel format asks for, before its buffers are made.
 void ChooseAntialiasing(DrawableBuffers* buffers);
-// Makes the supersampled image current before the engine draws.
+// Before the engine draws primitives: brings what it draws to up to date.
 void FsaaExpandForHw(GLContext* context);
-// Reduces the image for a present or a clear of the back buffer.
-void FsaaResolveForSwap(GLContext* context);
+// The same for the colours and for the depths of all samples.
+void FsaaExpandColor(GLContext* context);
+void FsaaExpandDepth(GLContext* context);

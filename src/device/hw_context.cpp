@@ -198,7 +198,7 @@ bool LoseCurrentHw(GLContext* context) {
         return false;
     }
     StereoLoseCurrent();
-    FsaaResolveForSwap(context);  // which may come without a context
+    FsaaResolveForReading(context);  // a swap may come without a context
     context->procs.finishEngine(context);
     LetGoTextures(context);
     LoseCurrentGeneric(context);

@@ -145,6 +145,9 @@ static DWORD FlipFlags(const GLContext* context) {
 static void ExchangeFlipImages(DrawableBuffers* buffers) {
     std::swap(buffers->front.address, buffers->back.address);
     std::swap(buffers->front.secondAddress, buffers->back.secondAddress);
+    if (buffers->newestColor == Newest::Both) {  // the back buffer has another one now
+        buffers->newestColor = Newest::Samples;
+    }
     MarkContextsDirty(buffers->owner, DIRTY_BUFFERS);  // they choose anew where they draw
 }
 
@@ -191,7 +194,7 @@ bool DDrawSwapBuffers(DrawableRecord* drawable) {
     if (context) {
         LockDrawable(buffers, context);  // tells it of a resize, once a frame
         UnlockDrawable(buffers);
-        FsaaResolveForSwap(context);
+        FsaaResolveForReading(context);
         FlushCommandBuffer(context);  // which is all that a window with one buffer needs
     }
     if (!buffers->front.surface || !buffers->back.surface) {

@@ -152,6 +152,7 @@ enum BufferWordBit : uint32_t {
     COLORBUF_LOGIC_OP = 0xF000000,
     COLORBUF_COPY = 0xC000000,  // the operation that only stores
 };
+constexpr int LargestPitch = 16384;  // of a buffer, in bytes; the field is 0 then
 constexpr uint32_t WithPitch(uint32_t word, int bytes) {
     return (word & ~BUFFER_PITCH) | (uint32_t(bytes) / 4 & BUFFER_PITCH);
 }

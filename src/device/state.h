@@ -65,6 +65,14 @@ struct BufferRecord {
     void (*installer)(BufferRecord*, DrawableBuffers*, int bits);  // of the storage that it should have
 };
 
+// A window with samples has its picture twice: in the samples that the engine draws, and in its own pixels, which the
+// processor draws and the screen shows. Of depth the first of a pixel's rows is the pixel. This tells which is newest.
+enum class Newest : uint8_t {
+    Samples,
+    Both,  // the back buffer has them smoothed, as they are shown and read
+    Pixels,
+};
+
 // The part of a drawable that a context points to.
 struct DrawableBuffers {
     Visual visual;
@@ -73,17 +81,14 @@ struct DrawableBuffers {
     uint32_t mask;          // the buffers that the last validation made in their usual storage
     BufferRecord front, back, accum, supersampled, supersampleScratch, depth, stereoDepth, coarseZ, stereoCoarseZ,
         stencil;
-    bool fsaa;               // contexts draw into the supersampled buffer,
-    bool twiceRows;          // which has two rows for each of the window's, else it is as large
-    bool imageInBackBuffer;  // too, reduced
-    bool backBufferDrawn;    // over that image: expand it before the engine draws again
-    uint32_t coarseZMode;    // the form of the coarse depth buffers, as Chosen.coarseZMode
+    bool fsaa;       // contexts draw into the supersampled buffer,
+    bool twiceRows;  // which has two rows for each of the window's, else it is as large
+    Newest newestColor, newestDepth;
+    uint32_t coarseZMode;  // the form of the coarse depth buffers, as Chosen.coarseZMode
     bool depthLocked, stencilSharesLock;
-    int depthRows;           // that a pixel has in a supersampled window; while they are locked, the first one shows
-    bool lowerDepthRowsOld;  // the processor drew in the first ones alone
-    bool imageLost;          // what was drawn went with its surfaces
-    bool frameStarts;        // since the last swap nothing was cleared
-    bool stencilInDepth;     // a context uses stencil: the depth buffer's words have room for it
+    bool imageLost;       // what was drawn went with its surfaces
+    bool frameStarts;     // since the last swap nothing was cleared
+    bool stencilInDepth;  // a context uses stencil: the depth buffer's words have room for it
     uint32_t clipRectCount;
     RECT* clipRects;  // in client coordinates
     void (*updateClipList)(DrawableBuffers*);
@@ -158,7 +163,6 @@ struct DeviceState {
     uint32_t plainEnable1;             // REG_ENABLE1 as the settings have it, without the application's state
     bool fullStateRequest;             // the engine may have lost its state: send all of it with the next primitive
     bool dropQueue;                    // the surfaces that queued commands name are gone
-    bool fsaaOn;                       // the engine draws into a supersampled image
     bool coarseZOn, stereoOn;
     bool coarseZValid;      // the coarse depth buffer describes the depth buffer: clears keep it so
     bool directVertexMode;  // the write limit is the configured block, not the slot's end

@@ -227,8 +227,20 @@ static BufferUpdate UpdateDepthSurfaceBuffer(BufferRecord* record, DrawableBuffe
     return FallBackToMemory(record, buffers, "DDraw: UpdateDepth: UpdateFallback");
 }
 
+// The processor has the first row of each pixel.
+static bool LockFirstRows(BufferRecord* record, DrawableBuffers* buffers) {
+    const bool locked = LockSurfaceBuffer(record, buffers);
+    record->pitchBytes *= locked ? SampleRows(*buffers) : 1;
+    return locked;
+}
+
+static void UnlockFirstRows(BufferRecord* record, DrawableBuffers* buffers) {
+    record->pitchBytes /= SampleRows(*buffers);
+    UnlockSurfaceBuffer(record, buffers);
+}
+
 static bool LockDepthSurfaceBuffer(BufferRecord* record, DrawableBuffers* buffers) {
-    if (!LockSurfaceBuffer(record, buffers)) {
+    if (!LockFirstRows(record, buffers)) {
         return false;
     }
     buffers->depthLocked |= record == &buffers->depth;
@@ -237,7 +249,7 @@ static bool LockDepthSurfaceBuffer(BufferRecord* record, DrawableBuffers* buffer
 
 static void UnlockDepthSurfaceBuffer(BufferRecord* record, DrawableBuffers* buffers) {
     buffers->depthLocked &= record != &buffers->depth;
-    UnlockSurfaceBuffer(record, buffers);
+    UnlockFirstRows(record, buffers);
 }
 
 void InstallDepthBufferProcs(BufferRecord* record, DrawableBuffers*, int bits) {
@@ -266,7 +278,7 @@ static bool LockPackedStencilBuffer(BufferRecord* record, DrawableBuffers* buffe
     const BufferRecord& depth = buffers->depth;
     buffers->stencilSharesLock = buffers->depthLocked || !depth.surface;
     if (!buffers->stencilSharesLock) {
-        return LockSurfaceBuffer(record, buffers);
+        return LockFirstRows(record, buffers);
     }
     record->address = depth.address;
     record->pitchBytes = depth.pitchBytes;
@@ -275,7 +287,7 @@ static bool LockPackedStencilBuffer(BufferRecord* record, DrawableBuffers* buffe
 
 static void UnlockPackedStencilBuffer(BufferRecord* record, DrawableBuffers* buffers) {
     if (!buffers->stencilSharesLock) {
-        UnlockSurfaceBuffer(record, buffers);
+        UnlockFirstRows(record, buffers);
     }
     buffers->stencilSharesLock = false;
 }

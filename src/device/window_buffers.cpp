@@ -172,7 +172,6 @@ static bool UpdateBuffers(DrawableBuffers* buffers) {
 void FollowWindowBuffers(GLContext* context) {
     const DrawableBuffers& drawable = *context->buffers.drawable;
     DeviceState& device = context->device;
-    device.fsaaOn = drawable.supersampled.surface && !(context->buffers.drawBits & MaskFront);
     context->visual.stereoActive = drawable.visual.stereoActive;
     device.stereoOn = drawable.visual.stereoActive;
     if (!drawable.coarseZ.surface) {
@@ -191,7 +190,7 @@ static bool MakeWindowBuffers(DrawableBuffers* buffers) {
     }
     const bool ok = UpdateBuffers(buffers);
     ChooseSwapProc(buffers);
-    buffers->imageInBackBuffer = buffers->backBufferDrawn = false;
+    buffers->newestColor = buffers->newestDepth = Newest::Samples;
     buffers->owner->swapRegion->rdh.nCount = 0;  // its rectangles were parts of the old image
     return ok;
 }

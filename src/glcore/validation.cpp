@@ -204,8 +204,7 @@ void ValidateBuffers(GLContext* context) {
     PickFragmentStoreProcs(context);
 }
 
-void PreparePixelReading(GLContext* context) {
-    FsaaResolveForReading(context);
+static void PreparePixels(GLContext* context) {
     context->procs.finishEngine(context);
     ValidateBuffers(context);
     PickTextureProcs(context);
@@ -214,9 +213,15 @@ void PreparePixelReading(GLContext* context) {
     PickPixelProcs(context);
 }
 
+void PreparePixelReading(GLContext* context) {
+    FsaaResolveForReading(context);
+    PreparePixels(context);
+}
+
 void PreparePixelCommand(GLContext* context) {
-    FsaaResolveForPixels(context);
-    PreparePixelReading(context);
+    const bool toBack = context->buffers.drawBits & MaskBack;
+    (toBack ? FsaaResolveForPixels : FsaaResolveForReading)(context);
+    PreparePixels(context);
 }
 
 void LazyPickSpanProcs(GLContext* context) {

@@ -160,7 +160,7 @@ static void DrawFirstBitmap(GLContext* context, const BitmapParams& params, cons
 }
 
 void PickHwBitmapProc(GLContext* context) {
-    const bool byChip = !HasMode(context, RMF_FRONT_BUFFER) && !context->device.fsaaOn && !context->device.stereoOn &&
+    const bool byChip = !HasMode(context, RMF_FRONT_BUFFER) && !DrawsSamples(context) && !context->device.stereoOn &&
                         context->renderMode == GL_RENDER && !FallsBack(context, PrimTriangles) &&
                         context->applicationId != AppConformTest;
     context->pixel.bitmap = byChip ? DrawFirstBitmap : RasterizeBitmapSw;

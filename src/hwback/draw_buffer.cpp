@@ -152,46 +152,44 @@ static void BuildCoarseZ(GLContext* context) {
     }
 }
 
-static void BuildDepthTarget(GLContext* context) {
+// The bytes from one row that primitives are drawn to to the row below.
+static int DepthPitch(const GLContext* context) {
     const DrawableBuffers& drawable = *context->buffers.drawable;
-    const BufferRecord& depth = drawable.depth;
+    return drawable.depth.pitchBytes * SampleRows(drawable) / ImageRows(context);
+}
+
+static void BuildDepthTarget(GLContext* context) {
+    const BufferRecord& depth = context->buffers.drawable->depth;
     if (!depth.surface || !(context->visual.hasDepth || context->visual.hasStencil)) {
         return;
     }
     uint32_t& format = context->hw.built.depth;
-    format = WithPitch(format, depth.pitchBytes);
+    format = WithPitch(format, DepthPitch(context));
     SetDepthTarget(context);
     BuildCoarseZ(context);
 }
 
-// The front buffer has no supersampled image: drawing there goes on in the window's own pixels.
-static void ChooseSupersampling(GLContext* context) {
-    const bool on = context->buffers.drawable->supersampled.surface && !(context->buffers.drawBits & MaskFront);
-    if (!on) {
-        FsaaResolveForPixels(context);  // other contexts, or a new size, may have led back to the larger image
-    }
-    if (on == context->device.fsaaOn) {
-        return;
-    }
-    context->device.fsaaOn = on;
-    ApplyViewport(context);
-    context->validation.dirtyGroups |= DIRTY_VIEWPORT | DIRTY_SCISSOR;
-}
-
 void PickDrawBufferProcsHw(GLContext* context) {
+    const int formerRows = ImageRows(context);
     PickDrawBufferProcs(context);
+    if (ImageRows(context) != formerRows) {
+        ApplyViewport(context);
+        context->validation.dirtyGroups |= DIRTY_VIEWPORT | DIRTY_SCISSOR;
+        GiveUpCoarseZ(context);  // its blocks hold the rows that were drawn until now
+    }
     const DrawableBuffers* drawable = context->buffers.drawable;
     if (!drawable) {
         return;
     }
-    context->hw.drawsColors = ChipFamily >= 1024 && FindChipFormat(context->visual, drawable->front.bytesPerPixel * 8);
-    ChooseSupersampling(context);
+    context->hw.drawsColors = ChipFamily >= 1024 &&
+                              FindChipFormat(context->visual, drawable->front.bytesPerPixel * 8) &&
+                              DepthPitch(context) <= LargestPitch;
     BuildColorFormat(context);
     const uint32_t drawn = context->buffers.drawBits;
     const bool toFront = drawn & MaskFront && drawable->front.surface && drawable->front.address;
     SetFrontTarget(context, toFront ? &drawable->front : nullptr);
     if (drawn & MaskBack) {
-        const BufferRecord& back = context->device.fsaaOn ? drawable->supersampled : drawable->back;
+        const BufferRecord& back = DrawsSamples(context) ? drawable->supersampled : drawable->back;
         if (back.surface) {
             SetColorTarget(context, back, ColorAddress(context, back));
         }

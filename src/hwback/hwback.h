@@ -9,7 +9,7 @@
 // leave them to the processor.
 void InstallHwContextProcs(GLContext* context);
 // Whether there is a chip that draws to the context's buffers, in the colours of the display mode too; some modes have
-// colours of their own.
+// colours of their own, and some windows are too wide.
 inline bool ChipDraws(const GLContext* context) {
     return context->hw.drawsColors;
 }

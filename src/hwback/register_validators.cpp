@@ -187,7 +187,7 @@ void ValidateHwLineStipple(GLContext* context) {
 void SetHwClipRect(GLContext* context, const Box& box) {
     HwState& hw = context->hw;
     auto [x0, y0, x1, y1] = box;
-    if (context->device.fsaaOn) {
+    if (DrawsSamples(context)) {
         y0 *= ImageRows(context);
         y1 *= ImageRows(context);
     } else if (Interleaved()) {

@@ -75,7 +75,7 @@ public:
         }
         if (byProcessor) {
             context->procs.finishEngine(context);
-            if (context->device.fsaaOn) {
+            if (context->buffers.drawBits & MaskBack) {
                 FsaaResolveForPixels(context);
             }
             LockBuffers(context, lockMask);

@@ -204,7 +204,7 @@ static void CopyBySteps(GLContext* context, PixelSpanInfo* span) {
 
 static void CopyPixels(GLContext* context, GLint x, GLint y, GLsizei width, GLsizei height, GLenum format) {
     const TextureReading textures(context);
-    const BufferReading reading(context, DrawLockMask(context, format) | ReadLockMask(context, format));
+    const BufferReading reading(context, ReadLockMask(context, format), DrawLockMask(context, format));
     PixelSpanInfo span;
     InitFramebufferReadSpan(context, &span, x, y, width, height);
     DescribeDrawing(context, &span, format);

@@ -1,8 +1,9 @@
 // Windows whose pixel format asks for several samples.
 #include <algorithm>
+#include <random>
 #include <vector>
 
-#include "support/test_window.h"
+#include "support/chips.h"
 
 namespace {
 
@@ -355,6 +356,102 @@ TEST(SupersampledWindow, ClearsDepthForBothBuffers) {
     EXPECT_EQ(window.ScreenPixel(100, 10), 0x00FF00u);
     EXPECT_EQ(window.ScreenPixel(100, 250), 0x00FF00u);
 }
+
+// ---- One picture, drawn in turn by the engine and by the processor -------------------------------------------------
+
+class SampledPicture : public testing::TestWithParam<Chip> {
+protected:
+    SampledPicture() { UseChip(GetParam()); }
+};
+
+// With two samples it is smoothed where it is shown and read, not where the processor goes on with it.
+TEST_P(SampledPicture, IsSmoothedOnce) {
+    TestWindow window({.client = {100, 50, 164, 114}, .pixelFormat = TwoSamples});
+    glOrtho(0, 64, 0, 64, -1, 1);
+    const std::vector<uint8_t> letter(8 * 4, 255);
+    std::vector<uint32_t> rows[2];
+    for (const int letters : {0, 3}) {
+        glClear(GL_COLOR_BUFFER_BIT);
+        glRecti(32, 0, 33, 64);
+        for (int i = 0; i < letters; ++i) {
+            glRasterPos2i(4, 4 + 8 * i);
+            glBitmap(8, 8, 0, 0, 0, 0, letter.data());
+            uint32_t pixel;
+            glReadPixels(0, 0, 1, 1, GL_RGBA, GL_UNSIGNED_BYTE, &pixel);
+            glRecti(60, 8 * i, 62, 8 * i + 2);
+        }
+        SwapBuffers(window.dc);
+        for (int x = 24; x < 40; ++x) {
+            rows[letters > 0].push_back(window.ScreenPixel(x, 50));
+        }
+    }
+    EXPECT_EQ(rows[0], rows[1]);
+}
+
+// What a program may do between two swaps, each at whole pixels.
+void DoSomething(std::minstd_rand& random) {
+    const auto below = [&random](unsigned count) { return int(random() >> 8) % int(count); };
+    const int step = below(10), x = below(48), y = below(48), width = 1 + below(60), height = 1 + below(60);
+    const float z = -float(1 + below(9)) / 10;
+    glColor3f(float(below(2)), float(below(2)), 1);
+    below(3) ? glEnable(GL_DEPTH_TEST) : glDisable(GL_DEPTH_TEST);
+    const auto draw = [=] {
+        glBegin(GL_QUADS);
+        glVertex3f(float(x), float(y), z);
+        glVertex3f(float(x + width), float(y), z);
+        glVertex3f(float(x + width), float(y + height), z);
+        glVertex3f(float(x), float(y + height), z);
+        glEnd();
+    };
+    static const std::vector<uint8_t> bits(16 * 4, 255);
+    switch (step) {
+        case 0:  // the processor's, for the border of the texture
+            glEnable(GL_TEXTURE_2D);
+            draw();
+            return glDisable(GL_TEXTURE_2D);
+        case 1: glRasterPos3f(float(x), float(y), z); return glBitmap(16, 16, 0, 0, 0, 0, bits.data());
+        case 2: glRasterPos3f(float(x), float(y), z); return glCopyPixels(8, 0, 20, 20, GL_COLOR);
+        case 3: return glDrawBuffer(below(3) ? GL_FRONT : GL_FRONT_AND_BACK);
+        case 4: return glDrawBuffer(GL_BACK);
+        case 5:
+            glEnable(GL_SCISSOR_TEST);
+            glScissor(x, y, width, height);
+            glClear(below(2) ? GL_COLOR_BUFFER_BIT : GL_DEPTH_BUFFER_BIT);
+            return glDisable(GL_SCISSOR_TEST);
+        default: return draw();
+    }
+}
+
+std::vector<uint32_t> DrawRandomly(int pixelFormat, unsigned seed) {
+    TestWindow window({.client = {103, 50, 167, 114}, .pixelFormat = pixelFormat});
+    const std::vector<uint32_t> texels(16, 0xFF00FF00);
+    glTexImage2D(GL_TEXTURE_2D, 0, GL_RGBA, 4, 4, 1, GL_RGBA, GL_UNSIGNED_BYTE, texels.data());
+    glTexParameteri(GL_TEXTURE_2D, GL_TEXTURE_MIN_FILTER, GL_NEAREST);
+    glTexEnvi(GL_TEXTURE_ENV, GL_TEXTURE_ENV_MODE, GL_REPLACE);
+    glOrtho(0, 64, 0, 64, 0, 1);
+    glClear(GL_COLOR_BUFFER_BIT | GL_DEPTH_BUFFER_BIT);
+    std::minstd_rand random(seed);
+    std::vector<uint32_t> shown;
+    for (int frame = 0; frame < 3; ++frame) {
+        for (int step = 0; step < 8; ++step) {
+            DoSomething(random);
+        }
+        frame == 1 ? glFinish() : void(SwapBuffers(window.dc));
+        for (int pixel = 0; pixel < 64 * 64; ++pixel) {
+            shown.push_back(window.ScreenPixel(pixel % 64, pixel / 64));
+        }
+    }
+    return shown;
+}
+
+TEST_P(SampledPicture, IsThatOfAWindowWithoutSamples) {
+    for (unsigned seed = 1; seed <= 40; ++seed) {
+        EXPECT_TRUE(DrawRandomly(FourSamples, seed) == DrawRandomly(0, seed)) << seed;
+    }
+}
+
+FOR_EACH_CHIP(SampledPicture);
+FOR_CHIPS(Other, SampledPicture, OtherChips);
 
 TEST(SupersamplingFallback, LivesWithoutTheLargeSurface) {
     constexpr long outOfVideoMemory = long(0x8876017C);
