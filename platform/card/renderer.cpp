@@ -32,15 +32,10 @@ void DrawWindowPoint(Drawing& drawing, const Vertex& vertex, float distance) {
 
 // How much polygon offset adds to the depth of a triangle.
 float DepthOffset(const DrawState& state, const Vertex& a, const Vertex& b, const Vertex& c) {
-    const float area = SignedArea(a, b, c);
-    float slope = 0;
-    if (area != 0) {
-        const float z1 = b.z - a.z, z2 = c.z - a.z;
-        const float dx = (z1 * (c.y - a.y) - z2 * (b.y - a.y)) / area;
-        const float dy = (z2 * (b.x - a.x) - z1 * (c.x - a.x)) / area;
-        slope = std::max(std::fabs(dx), std::fabs(dy));
-    }
-    return state.offsetFactor * slope + state.offsetUnits;
+    const float x1 = a.x - c.x, y1 = a.y - c.y, z1 = a.z - c.z, x2 = b.x - c.x, y2 = b.y - c.y, z2 = b.z - c.z;
+    const float area = std::fabs(y2 * x1 - y1 * x2);
+    const float slope = std::max(std::fabs(y1 * z2 - z1 * y2), std::fabs(z2 * x1 - z1 * x2));
+    return state.offsetUnits + (area > 0 ? slope / area * state.offsetFactor : 0);
 }
 
 bool IsCulled(const DrawState& state, double area) {
@@ -192,12 +187,12 @@ struct ObjectPath {
                 return;
             }
         }
-        if (drawing.state.offset && count >= 3) {
-            const float offset = DepthOffset(drawing.state, vertices[0], vertices[1], vertices[2]);
-            std::for_each(vertices, vertices + count, [offset](Vertex& vertex) { vertex.z += offset; });
-        }
         for (int i = 2; i < count; ++i) {
-            DrawTriangle(drawing, vertices[0], vertices[i - 1], vertices[i]);
+            Vertex corners[] = {vertices[0], vertices[i - 1], vertices[i]};
+            const float offset =
+                drawing.state.offset ? DepthOffset(drawing.state, corners[0], corners[1], corners[2]) : 0;
+            std::for_each(corners, corners + 3, [offset](Vertex& corner) { corner.z += offset; });
+            DrawTriangle(drawing, corners[0], corners[1], corners[2]);
         }
     }
 

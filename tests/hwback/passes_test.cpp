@@ -168,26 +168,37 @@ const struct {
     {"both buffers", [] { glDrawBuffer(GL_FRONT_AND_BACK); }},
 };
 
+// What both passes have in common.
+struct View {
+    float x, y, z;
+    float polygonOffset = 0;  // factor and units
+    int pixelFormat = 0;
+    float size = 1;  // of points and lines
+};
+constexpr View InSight = {0, 0, -2.5f}, BeyondAllSides = {0.4f, -0.3f, -1.3f}, Decal = {-0.6f, 0, -2.5f, -1},
+               FourSamples = {0, 0, -2.5f, 0, 8};
+
 class Passes : public testing::TestWithParam<Machine> {
 protected:
     const MachineInUse machine{GetParam()};
 
     // How many pixels of the first pass are left after the second one.
-    template <class Row> static int CountLeft(const Row& row, GLenum mode, const Shape& shape, const float (&place)[3],
-                                              int format = 0, float size = 1) {
-        TestWindow window({.client = {0, 0, Size, Size}, .pixelFormat = format});
+    template <class Row> static int CountLeft(const Row& row, GLenum mode, const Shape& shape, const View& view) {
+        TestWindow window({.client = {0, 0, Size, Size}, .pixelFormat = view.pixelFormat});
         glMatrixMode(GL_PROJECTION);
         glFrustum(-0.5, 0.5, -0.5, 0.5, 1, 10);
         glMatrixMode(GL_MODELVIEW);
-        glTranslatef(place[0], place[1], place[2]);
+        glTranslatef(view.x, view.y, view.z);
         glRotatef(30, 1, 1, 0);
         glEnable(GL_DEPTH_TEST);
         glClear(GL_COLOR_BUFFER_BIT | GL_DEPTH_BUFFER_BIT);
-        glLineWidth(size);
-        glPointSize(size);
+        glEnable(GL_POLYGON_OFFSET_FILL);
+        glPolygonOffset(view.polygonOffset, view.polygonOffset);
+        glLineWidth(view.size);
+        glPointSize(view.size);
         glColor3f(1, 0, 0);
         DrawByCalls(mode, shape);
-        EXPECT_GT(ReadPicture(Size, Size).Count(0xFF0000), mode < GL_TRIANGLES ? 10 : Size * Size / 2);
+        EXPECT_GT(ReadPicture(Size, Size).Count(0xFF0000), mode < GL_TRIANGLES ? 10 : Size * Size / 3);
         glColor3f(0, 0, 1);
         glDepthFunc(GL_EQUAL);
         row.change();
@@ -198,14 +209,13 @@ protected:
 INSTANTIATE_TEST_SUITE_P(, Passes, testing::ValuesIn(Machines),
                          [](const auto& info) { return std::string(info.param.chip.name); });
 
-constexpr float InSight[] = {0, 0, -2.5f}, BeyondAllSides[] = {0.4f, -0.3f, -1.3f};
-
 TEST_P(Passes, MeetWhateverChangesBetweenThem) {
     for (GLenum mode : {GL_TRIANGLES, GL_TRIANGLE_STRIP, GL_TRIANGLE_FAN, GL_QUADS, GL_QUAD_STRIP, GL_POLYGON}) {
         const Shape ground = MakeGround(mode);
         for (const auto& row : Rows) {
             EXPECT_EQ(CountLeft(row, mode, ground, InSight), 0) << row.name << ", mode " << mode;
             EXPECT_EQ(CountLeft(row, mode, ground, BeyondAllSides), 0) << row.name << ", cut, mode " << mode;
+            EXPECT_EQ(CountLeft(row, mode, ground, Decal), 0) << row.name << ", decal, mode " << mode;
         }
     }
 }
@@ -228,8 +238,10 @@ TEST_P(Passes, MeetOnLinesAndPoints) {
         for (const auto& row : Rows) {
             if (row.moves != shape.kind) {
                 SCOPED_TRACE(testing::Message() << row.name << ", mode " << shape.mode << ", size " << shape.size);
-                EXPECT_LE(CountLeft(row, shape.mode, ground, InSight, 0, shape.size), shape.allowed);
-                EXPECT_LE(CountLeft(row, shape.mode, ground, BeyondAllSides, 0, shape.size), shape.allowed);
+                for (View view : {InSight, BeyondAllSides}) {
+                    view.size = shape.size;
+                    EXPECT_LE(CountLeft(row, shape.mode, ground, view), shape.allowed);
+                }
             }
         }
     }
@@ -237,7 +249,6 @@ TEST_P(Passes, MeetOnLinesAndPoints) {
 
 // The processor has one row of pixels where the chip has two.
 TEST_P(Passes, MeetInWindowsWithFourSamples) {
-    constexpr int fourSamples = 8;
     const Shape ground = MakeGround(GL_QUADS);
     for (const auto& row : Rows) {
         if (row.name == std::string("both buffers")) {
@@ -245,7 +256,7 @@ TEST_P(Passes, MeetInWindowsWithFourSamples) {
         }
         // The chips that transform in the newer way round a few of these rows' places unlike the driver.
         const int allowed = GetParam().chip.index == 16 && !GetParam().driverTransforms ? Size * Size / 25 : 0;
-        EXPECT_LE(CountLeft(row, GL_QUADS, ground, InSight, fourSamples), allowed) << row.name;
+        EXPECT_LE(CountLeft(row, GL_QUADS, ground, FourSamples), allowed) << row.name;
     }
 }
 
