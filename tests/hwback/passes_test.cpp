@@ -94,6 +94,16 @@ void DrawWithMaterials(GLenum mode, const Shape& shape) {
     }
 }
 
+void DrawWithW(GLenum mode, const Shape& shape) {
+    for (const std::vector<Corner>& primitive : shape) {
+        glBegin(mode);
+        for (const Corner& corner : primitive) {
+            glVertex4f(corner.x * 2, corner.y * 2, corner.z * 2, 2);
+        }
+        glEnd();
+    }
+}
+
 // An opaque image with one colour.
 void UseTexture(GLenum target, GLint border = 0) {
     const std::vector<uint32_t> white(64, ~0u);
@@ -142,6 +152,7 @@ const struct {
     {"elements", [] {}, DrawElements},
     {"list", [] {}, DrawList},
     {"materials inside primitives", [] {}, DrawWithMaterials},
+    {"places with a w", [] {}, DrawWithW},
     {"flat", [] { glShadeModel(GL_FLAT); }},
     {"lighting", [] { glEnable(GL_LIGHTING); }},
     {"lighting of two sides", [] { glEnable(GL_LIGHTING), glLightModeli(GL_LIGHT_MODEL_TWO_SIDE, 1); }},
