@@ -106,3 +106,7 @@ ExponentTable* AcquireExponentTable(GLContext* context, float exponent) {
     ++cache->count;
     return table;
 }
+
+float PowerBeyondTable(const ExponentTable* table, float cosine) {
+    return std::min(std::pow(cosine, table->exponent), HighestPower);
+}

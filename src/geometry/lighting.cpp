@@ -101,7 +101,9 @@ static void ComputeLitColors(const GLContext* context, DerivedMaterial* derived,
     }
 }
 
-static void ComputeDerivedMaterial(GLContext* context, DerivedMaterial* derived, const MaterialParams& material) {
+// Inline it would cost each vertex the registers that it takes.
+[[gnu::noinline]] static void ComputeDerivedMaterial(GLContext* context, DerivedMaterial* derived,
+                                                     const MaterialParams& material) {
     if (derived->changed & MaterialShininess) {
         HoldTable(context, derived->shininessTable, material.shininess);
     }
