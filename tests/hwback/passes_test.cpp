@@ -74,6 +74,43 @@ void DrawElements(GLenum mode, const Shape& shape) {
     }
 }
 
+// With a w of 1.
+void DrawArraysOfFour(GLenum mode, const Shape& shape) {
+    glEnableClientState(GL_VERTEX_ARRAY);
+    for (const std::vector<Corner>& primitive : shape) {
+        std::vector<float> places;
+        for (const Corner& corner : primitive) {
+            places.insert(places.end(), {corner.x, corner.y, corner.z, 1});
+        }
+        glVertexPointer(4, GL_FLOAT, 0, places.data());
+        glDrawArrays(mode, 0, GLsizei(primitive.size()));
+    }
+}
+
+void DrawLockedArrays(GLenum mode, const Shape& shape) {
+    const auto lock = ExtensionProc<PFNGLLOCKARRAYSEXTPROC>("glLockArraysEXT");
+    const auto unlock = ExtensionProc<PFNGLUNLOCKARRAYSEXTPROC>("glUnlockArraysEXT");
+    glEnableClientState(GL_VERTEX_ARRAY);
+    for (const std::vector<Corner>& primitive : shape) {
+        glVertexPointer(3, GL_FLOAT, 0, primitive.data());
+        lock(0, GLsizei(primitive.size()));
+        glDrawArrays(mode, 0, GLsizei(primitive.size()));
+        unlock();
+    }
+}
+
+void DrawArrayElements(GLenum mode, const Shape& shape) {
+    glEnableClientState(GL_VERTEX_ARRAY);
+    for (const std::vector<Corner>& primitive : shape) {
+        glVertexPointer(3, GL_FLOAT, 0, primitive.data());
+        glBegin(mode);
+        for (GLint i = 0; i < GLint(primitive.size()); ++i) {
+            glArrayElement(i);
+        }
+        glEnd();
+    }
+}
+
 void DrawList(GLenum mode, const Shape& shape) {
     glNewList(1, GL_COMPILE);
     DrawByCalls(mode, shape);
@@ -128,6 +165,14 @@ void UseUnits(int count) {
     }
 }
 
+void UseShadow() {
+    const std::vector<float> far(4, 1);
+    glTexImage2D(GL_TEXTURE_2D, 0, GL_DEPTH_COMPONENT, 2, 2, 0, GL_DEPTH_COMPONENT, GL_FLOAT, far.data());
+    glTexParameteri(GL_TEXTURE_2D, GL_TEXTURE_MIN_FILTER, GL_NEAREST);
+    glTexParameteri(GL_TEXTURE_2D, GL_TEXTURE_COMPARE_MODE, GL_COMPARE_R_TO_TEXTURE);
+    glEnable(GL_TEXTURE_2D);
+}
+
 void Stipple() {
     static const std::vector<GLubyte> all(128, 0xFF);
     glPolygonStipple(all.data());
@@ -150,6 +195,9 @@ const struct {
     {"nothing", [] {}},
     {"arrays", [] {}, DrawArrays},
     {"elements", [] {}, DrawElements},
+    {"arrays of four coordinates", [] {}, DrawArraysOfFour},
+    {"locked arrays", [] {}, DrawLockedArrays},
+    {"array elements", [] {}, DrawArrayElements},
     {"list", [] {}, DrawList},
     {"materials inside primitives", [] {}, DrawWithMaterials},
     {"places with a w", [] {}, DrawWithW},
@@ -175,6 +223,20 @@ const struct {
     {"volume", [] { UseTexture(GL_TEXTURE_3D); }},
     {"two textures", [] { UseUnits(2); }},
     {"four textures", [] { UseUnits(4); }},
+    {"depth comparison", UseShadow},
+    {"subtraction",
+     [] {
+         glEnable(GL_BLEND), glBlendFunc(GL_ONE, GL_ZERO);
+         ExtensionProc<PFNGLBLENDEQUATIONEXTPROC>("glBlendEquationEXT")(GL_FUNC_REVERSE_SUBTRACT);
+     }},
+    {"stencil test", [] { glEnable(GL_STENCIL_TEST); }},
+    {"alpha test", [] { glEnable(GL_ALPHA_TEST); }},
+    {"logic operation", [] { glEnable(GL_COLOR_LOGIC_OP), glLogicOp(GL_COPY); }},
+    {"scissor", [] { glEnable(GL_SCISSOR_TEST); }},
+    {"smooth lines", [] { glEnable(GL_LINE_SMOOTH); }, DrawByCalls, GL_LINE},
+    {"smooth points", [] { glEnable(GL_POINT_SMOOTH); }, DrawByCalls, GL_POINT},
+    {"vertex culling", [] { glEnable(GL_CULL_VERTEX_EXT); }},
+    {"normalized normals", [] { glEnable(GL_LIGHTING), glEnable(GL_NORMALIZE); }},
     {"blending", [] { glEnable(GL_BLEND), glBlendFunc(GL_ONE, GL_ZERO); }},
     {"both buffers", [] { glDrawBuffer(GL_FRONT_AND_BACK); }},
 };
@@ -202,6 +264,10 @@ protected:
         glTranslatef(view.x, view.y, view.z);
         glRotatef(30, 1, 1, 0);
         glEnable(GL_DEPTH_TEST);
+        if (view.polygonOffset != 0) {  // its unit changes with the first use of stencil
+            glEnable(GL_STENCIL_TEST);
+            glDisable(GL_STENCIL_TEST);
+        }
         glClear(GL_COLOR_BUFFER_BIT | GL_DEPTH_BUFFER_BIT);
         glEnable(GL_POLYGON_OFFSET_FILL);
         glPolygonOffset(view.polygonOffset, view.polygonOffset);
