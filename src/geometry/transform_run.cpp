@@ -96,14 +96,17 @@ uint32_t PlaceRun(GLContext* context, Vertex* vertices, int count) {
 }
 
 uint32_t PlaceRunByProgram(GLContext* context, Vertex* vertices, int count) {
+    const bool byProgram = ProgramSetsPositions(context);
     uint32_t flags = 0;
     for (Vertex* vertex = vertices; vertex < vertices + count; ++vertex) {
         RunVertexProgram(context, vertex);
         vertex->flags |= VertexFrontColor | VertexBackColor | VertexTexCoords | VertexEyeNormal;  // there is no more
-        vertex->flags |= ProjectVertex(context, vertex);
-        flags |= vertex->flags;
+        if (byProgram) {
+            vertex->flags |= ProjectVertex(context, vertex);
+            flags |= vertex->flags;
+        }
     }
-    return flags & VertexOutcodes;
+    return byProgram ? flags & VertexOutcodes : PlaceRun(context, vertices, count);
 }
 
 // ---- Normals -------------------------------------------------------------------------------------------------------

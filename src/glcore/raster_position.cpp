@@ -47,13 +47,18 @@ static void RefreshVertexProcs(GLContext* context) {
     }
 }
 
+static void PlaceRasterVertex(GLContext* context, const float position[4]) {
+    Vertex& vertex = context->state.rasterVertex;
+    const Matrix& combined = context->matrices.modelView.top->combined;
+    memcpy(vertex.object, position, sizeof vertex.object);
+    combined.transform4(vertex.clip, vertex.object, &combined);
+}
+
 static void SetRasterPos(GLContext* context, const float position[4]) {
     Vertex& vertex = context->state.rasterVertex;
     const CurrentAttribs& current = context->state.current;
-    const Matrix& combined = context->matrices.modelView.top->combined;
     const Vertex former = vertex;
-    memcpy(vertex.object, position, sizeof vertex.object);
-    combined.transform4(vertex.clip, vertex.object, &combined);
+    PlaceRasterVertex(context, position);
     if (!ProjectRasterVertex(context, former)) {
         return;
     }
@@ -76,7 +81,7 @@ static void SetRasterPos(GLContext* context, const float position[4]) {
 static void SetRasterPosProgram(GLContext* context, const float position[4]) {
     Vertex& vertex = context->state.rasterVertex;
     const Vertex former = vertex;
-    memcpy(vertex.object, position, sizeof vertex.object);
+    PlaceRasterVertex(context, position);
     context->geometry.batch.copyAttribs(context, &vertex);
     RunVertexProgram(context, &vertex);
     if (!ProjectRasterVertex(context, former)) {

@@ -184,10 +184,7 @@ static void StoreResults(GLContext* context, const LoadedProgram& program, Verte
     }
     const float* sizes = context->limits.pointSizeRange;
     vertex->pointSize = std::clamp(results[ResultPointSize][0], sizes[0], sizes[1]);
-    if (program.positionInvariant) {
-        const Matrix& combined = context->matrices.modelView.top->combined;
-        combined.transform4(vertex->clip, vertex->object, &combined);
-    } else {
+    if (!program.positionInvariant) {
         memcpy(vertex->clip, results[ResultPosition], sizeof vertex->clip);
     }
 }

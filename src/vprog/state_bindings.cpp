@@ -218,6 +218,11 @@ bool ProgramSetsFog(const GLContext* context) {
     return context->state.enable.bits & EnableVertexProgram && program && program->writtenResults >> ResultFogCoord & 1;
 }
 
+bool ProgramSetsPositions(const GLContext* context) {
+    const LoadedProgram* program = context->programs.running;
+    return !program || !program->positionInvariant;
+}
+
 void ValidateVertexProgram(GLContext* context) {
     if (!(context->state.enable.bits & EnableVertexProgram)) {
         return;

@@ -185,6 +185,14 @@ void ClipNothing() {
     glEnable(GL_CLIP_PLANE0);
 }
 
+// Which leaves the vertices in their places.
+void UseProgram() {
+    const std::string text = "!!ARBvp1.0 OPTION ARB_position_invariant;MOV result.color,vertex.color;END";
+    ExtensionProc<PFNGLPROGRAMSTRINGARBPROC>("glProgramStringARB")(GL_VERTEX_PROGRAM_ARB, GL_PROGRAM_FORMAT_ASCII_ARB,
+                                                                   GLsizei(text.size()), text.data());
+    glEnable(GL_VERTEX_PROGRAM_ARB);
+}
+
 // What may change between the passes, each by itself.
 const struct {
     const char* name;
@@ -238,6 +246,7 @@ const struct {
     {"vertex culling", [] { glEnable(GL_CULL_VERTEX_EXT); }},
     {"normalized normals", [] { glEnable(GL_LIGHTING), glEnable(GL_NORMALIZE); }},
     {"blending", [] { glEnable(GL_BLEND), glBlendFunc(GL_ONE, GL_ZERO); }},
+    {"vertex program", UseProgram},
     {"both buffers", [] { glDrawBuffer(GL_FRONT_AND_BACK); }},
 };
 
