@@ -55,14 +55,27 @@ static void DrawColoredQuad() {
     glColor3f(1, 0, 0);
     DrawQuad();
 }
+// As models have them: each part with a whole material.
+static void DrawLitQuads() {
+    static constexpr float colors[2][4] = {{0.4f, 0.2f, 0.2f, 1}, {0.2f, 0.2f, 0.4f, 1}};
+    glEnable(GL_LIGHTING);
+    glEnable(GL_LIGHT0);
+    for (int i = 0; i < 2; ++i) {
+        for (GLenum component : {GL_AMBIENT, GL_DIFFUSE, GL_SPECULAR, GL_EMISSION}) {
+            glMaterialfv(GL_FRONT_AND_BACK, component, colors[i]);
+        }
+        glMaterialf(GL_FRONT_AND_BACK, GL_SHININESS, float(i ? 10 : 20));
+        DrawQuad();
+    }
+}
 static void DrawLetter() {
     static constexpr GLubyte letter[] = {0, 0, 0xC3, 0xC3, 0xC3, 0xC3, 0xFF, 0xC3, 0xC3, 0xC3, 0x66, 0x3C, 0x18};
     glBitmap(8, 13, 0, 2, 0, 0, letter);
 }
 
-// Chip 7 draws from a buffer that vertices are written into, or from packets.
-static void Call(benchmark::State& state, void (*calls)(), uint32_t queueFlags, int count = CallCount) {
-    Sim::SetChip(7, queueFlags);
+// Chip 7 draws from a buffer that vertices are written into, or from packets; chip 17 leaves lighting to the driver.
+static void Call(benchmark::State& state, void (*calls)(), uint32_t queueFlags, int count = CallCount, int chip = 7) {
+    Sim::SetChip(chip, queueFlags);
     const GlWindow window;
     glPixelStorei(GL_UNPACK_ALIGNMENT, 1);
     for (auto _ : Measure(state, "", count)) {
@@ -71,8 +84,8 @@ static void Call(benchmark::State& state, void (*calls)(), uint32_t queueFlags, 
 }
 
 static void CallList(benchmark::State& state, void (*calls)(), uint32_t queueFlags, const char* against,
-                     int count = CallCount) {
-    Sim::SetChip(7, queueFlags);
+                     int count = CallCount, int chip = 7) {
+    Sim::SetChip(chip, queueFlags);
     const GlWindow window;
     glPixelStorei(GL_UNPACK_ALIGNMENT, 1);
     glNewList(1, GL_COMPILE);
@@ -112,6 +125,10 @@ BENCHMARK_CAPTURE(CallList, quad, DrawQuad, 0x80, "Call/quad", 1);
 BENCHMARK_CAPTURE(Call, quad, DrawQuad, 0x80, 1);
 BENCHMARK_CAPTURE(CallList, coloredQuad, DrawColoredQuad, 0x80, "Call/coloredQuad", 1);
 BENCHMARK_CAPTURE(Call, coloredQuad, DrawColoredQuad, 0x80, 1);
+BENCHMARK_CAPTURE(CallList, litQuad, DrawLitQuads, 0x80, "Call/litQuad", 2);
+BENCHMARK_CAPTURE(Call, litQuad, DrawLitQuads, 0x80, 2);
+BENCHMARK_CAPTURE(CallList, litQuadByDriver, DrawLitQuads, 0x80, "Call/litQuadByDriver", 2, 17);
+BENCHMARK_CAPTURE(Call, litQuadByDriver, DrawLitQuads, 0x80, 2, 17);
 BENCHMARK_CAPTURE(CallList, letter, DrawLetter, 0x80, "Call/letter", 1);
 BENCHMARK_CAPTURE(Call, letter, DrawLetter, 0x80, 1);
 BENCHMARK_CAPTURE(Compile, andExecute, GL_COMPILE_AND_EXECUTE, "Compile/andCall");
