@@ -105,7 +105,10 @@ void TakeUpLights(GLContext* context, TnlConstantPool& pool) {
 void TakeUpMaterials(GLContext* context, TnlConstantPool& pool) {
     const LightingState& lighting = context->state.lighting;
     TakeMaterial(pool.materials[0], lighting.front, DeriveMaterial(context, 0), TrackedComponents(context, 0));
-    TakeMaterial(pool.materials[1], lighting.back, DeriveMaterial(context, 1), TrackedComponents(context, 1));
+    pool.materials[1].tracked = 0;
+    if (context->geometry.needs.back & VertexBackColor) {
+        TakeMaterial(pool.materials[1], lighting.back, DeriveMaterial(context, 1), TrackedComponents(context, 1));
+    }
 }
 
 // ---- Fog and texture coordinates -----------------------------------------------------------------------------------
