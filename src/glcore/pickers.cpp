@@ -173,7 +173,7 @@ void PickUnitTextures(GLContext* context) {
         FillGaps(textures);
     }
     if (std::exchange(textures.texturedUnits, textured) != textured) {
-        context->validation.dirtyGroups |= DIRTY_STAGES;
+        context->validation.dirtyGroups |= DIRTY_VERTICES | DIRTY_STAGES;  // coordinates are made where a texture is
     }
 }
 

@@ -221,6 +221,23 @@ TEST_P(Textured, UnitsNeedNoneBeforeThem) {
     }
 }
 
+TEST_P(Textured, UnitsMoveTheirTextureAfterOthersDidSoAlone) {
+    const auto activate = ExtensionProc<PFNGLACTIVETEXTUREARBPROC>("glActiveTextureARB");
+    SetImage({Red, Green}, 2);
+    glMatrixMode(GL_TEXTURE);
+    for (const GLenum unit : {GL_TEXTURE1, GL_TEXTURE0}) {
+        activate(unit);
+        glTranslatef(0.6f, 0, 0);
+        glEnable(GL_TEXTURE_2D);
+    }
+    glDisable(GL_TEXTURE_2D);
+    EXPECT_EQ(Draw().Count(Green), 64 * 64);  // the second unit has one coordinate
+    glEnable(GL_TEXTURE_2D);
+    const Picture picture = Draw();
+    EXPECT_EQ(picture.At(16, 32), Green);
+    EXPECT_EQ(picture.At(48, 32), Black);
+}
+
 // The default filter asks for levels that many programs never give.
 TEST_P(Textured, DoesWithTheLevelsThatThereAre) {
     SetImage(std::vector<uint32_t>(64 * 64, Red), 64);
