@@ -6,6 +6,8 @@
 #include "hwback/validators.h"
 #include "swrast/swrast.h"
 
+constexpr int FogEndBits = 6, FogSlopeBits = 10;  // of the fractions in the chip's numbers
+
 static int32_t FloatToFixed(float value, int fractionBits) {
     return Truncate<int32_t>(std::ldexp(double(value), fractionBits));
 }
@@ -27,8 +29,8 @@ static void BuildPixelFogRegs(GLContext* context) {
     uint32_t form = fog.mode == GL_EXP2 ? FogExp2 : FogExp;
     if (fog.mode == GL_LINEAR) {
         form = FogLinear;
-        set(REG_FOG1, uint32_t(FloatToFixed(fog.end, 6)));
-        set(REG_FOG2, uint32_t(FloatToFixed(fog.linearScale, 10)));
+        set(REG_FOG1, uint32_t(FloatToFixed(fog.end, FogEndBits)));
+        set(REG_FOG2, uint32_t(FloatToFixed(fog.linearScale, FogSlopeBits)));
     } else {
         set(REG_FOG3, FloatToFog18(fog.density) & 0x3FFFF);
     }
@@ -61,10 +63,16 @@ static void BuildVertexFogRegs(GLContext* context) {
     }
 }
 
-// Whether the chip has numbers for how far linear fog reaches, and for how fast it thickens.
+// Whether the chip has numbers for where linear fog is thickest, and for how fast it gets there.
 static bool HasNumbersFor(const FogState& fog) {
-    const float slope = fog.linearScale, stored = std::ldexp(float(FloatToFixed(slope, 10)), -10);
-    return fog.mode != GL_LINEAR || (fog.end <= 4095 && std::abs(stored - slope) <= 0.02f * std::abs(slope));
+    if (fog.mode != GL_LINEAR) {
+        return true;
+    }
+    const auto lost = [](float value, int fractionBits) {
+        return std::abs(value - std::ldexp(float(FloatToFixed(value, fractionBits)), -fractionBits));
+    };
+    const float slope = std::abs(fog.linearScale);
+    return fog.end <= 4095 && lost(fog.end, FogEndBits) * slope <= 0.02f && lost(slope, FogSlopeBits) <= 0.02f * slope;
 }
 
 // Whether fog for each pixel is out of reach: the chip takes the distance from the perspective division.
