@@ -34,7 +34,8 @@ static constexpr RenderProc NoRenderProcs[10] = {Nop, Nop, Nop, Nop, Nop, Nop, N
 
 static void BuildPointParams(GLContext* context) {
     const PointState& point = context->state.point;
-    const uint32_t sizes[3] = {FloatBits(point.size), FloatBits(point.sizeMin), FloatBits(point.sizeMax)};
+    const float smallest = std::max(point.sizeMin, context->limits.pointSizeRange[0]);
+    const uint32_t sizes[3] = {FloatBits(point.size), FloatBits(smallest), FloatBits(point.sizeMax)};
     for (uint32_t i = 0; i < 3; ++i) {
         SetRegister(context, REG_POINT_PARAM + i * 4, sizes[i], REG_DIRTY_POINT_PARAM);
         SetRegister(context, REG_POINT_PARAM3 + i * 4, FloatBits(point.attenuation[i]), REG_DIRTY_POINT_PARAM);

@@ -145,7 +145,8 @@ static void EmitQuad(GLContext* context, const QuadCorner (&corners)[4]) {
 }
 
 void EmitPointAsQuad(GLContext* context, const Vertex* a) {
-    const float half = FindPointSize(context, a, float(context->state.point.integerSize)) * 0.5f;
+    const float size = FindPointSize(context, a, float(context->state.point.integerSize));
+    const float half = std::max(size, 1.0f) * 0.5f;  // a smaller one may fall between the centres of pixels
     EmitQuad(context, {{a, -half, -half}, {a, half, -half}, {a, half, half}, {a, -half, half}});
 }
 

@@ -66,18 +66,20 @@ static void SetCoords(const GLContext* context, Vertex* vertex, float s, float t
     coords[3] = q;
 }
 
-// Around the disc lies half a pixel more: its edges are soft. The corners run clockwise on the screen; the chip culls
-// here too.
+// Around the disc lies half a pixel more: its edges are soft. A disc not much larger than a pixel may fall between the
+// centres of pixels: it is one whole pixel. The corners run clockwise on the screen; the chip culls here too.
 static void DrawSmoothPoint(GLContext* context, Vertex* a) {
     constexpr float corners[4][2] = {{-0.5f, -0.5f}, {0.5f, -0.5f}, {0.5f, 0.5f}, {-0.5f, 0.5f}};
     const float size = FindPointSize(context, a, float(context->state.point.integerSize));
+    const bool isPixel = size < 1.5f;
+    const float side = isPixel ? 1 : size + 1, toPattern = isPixel ? 0 : 1 / size;
     Vertex quad[4];
     for (int i = 0; i < 4; ++i) {
-        const float x = corners[i][0] * (size + 1), y = corners[i][1] * (size + 1);
+        const float x = corners[i][0] * side, y = corners[i][1] * side;
         quad[i] = *a;
         quad[i].window[0] += x;
         quad[i].window[1] += y;
-        SetCoords(context, &quad[i], x / size + 0.5f, y / size + 0.5f);
+        SetCoords(context, &quad[i], x * toPattern + 0.5f, y * toPattern + 0.5f);
     }
     const int second = context->hw.setupWords[ClassTriangles] & SETUP_CULL_CCW ? 1 : 3;
     DrawTriangle(context, &quad[0], &quad[second], &quad[2]);

@@ -14,7 +14,7 @@ float FindPointSize(const GLContext* context, const Vertex* vertex, float common
     const float size = ProgramSizesPoints(context)    ? vertex->pointSize
                        : DistanceSizesPoints(context) ? SizeByDistance(context->state.point, std::fabs(vertex->eye[2]))
                                                       : common;
-    return std::min(std::max(0.0f, size), largest);
+    return std::min(std::max(context->limits.pointSizeRange[0], size), largest);
 }
 
 static void ColorPoint(GLContext* context, const Vertex* vertex, float (&out)[4]) {

@@ -227,6 +227,29 @@ TEST_P(Shapes, SmoothPointsAreRound) {
     }
 }
 
+TEST_P(Shapes, PointsFarAwayStayVisible) {
+    TestWindow window({.client = {0, 0, 100, 100}});
+    glMatrixMode(GL_PROJECTION);
+    glOrtho(0, 100, 0, 100, 0, 100);
+    constexpr float shrinking[] = {0, 0, 0.02f};
+    ExtensionProc<PFNGLPOINTPARAMETERFARBPROC>("glPointParameterfARB")(GL_POINT_SIZE_MIN_ARB, 0);
+    ExtensionProc<PFNGLPOINTPARAMETERFVARBPROC>("glPointParameterfvARB")(GL_POINT_DISTANCE_ATTENUATION_ARB, shrinking);
+    glPointSize(4);
+    for (const bool smooth : {false, true}) {
+        (smooth ? glEnable : glDisable)(GL_POINT_SMOOTH);
+        (smooth ? glEnable : glDisable)(GL_BLEND);
+        glBlendFunc(GL_SRC_ALPHA, GL_ONE_MINUS_SRC_ALPHA);
+        for (int i = 0; i < 16; ++i) {  // at all places between four pixels
+            const Picture star = DrawAnew([i] {
+                glBegin(GL_POINTS);
+                glVertex3f(50 + 0.25f * float(i % 4), 50 + 0.25f * float(i / 4), -90);
+                glEnd();
+            });
+            EXPECT_LT(star.Count(0), 100 * 100) << smooth << " " << i;
+        }
+    }
+}
+
 TEST_P(Shapes, OutlinesOfLongPolygonsHaveNoDiagonals) {
     TestWindow window({.client = {0, 0, 200, 200}});
     glPolygonMode(GL_FRONT_AND_BACK, GL_LINE);
