@@ -27,8 +27,17 @@ bool FogByCoordinate(const GLContext* context) {
     return context->state.fog.coordinateSource == GL_FOG_COORDINATE || ProgramSetsFog(context);
 }
 
+// A w that a matrix with perspective makes isn't the place's own.
+float EyeDepth(const GLContext* context, const Vertex* vertex) {
+    const float w = vertex->eye[3];
+    if (w == 1 || HasPerspective(context->matrices.modelView.top->matrix)) {
+        return vertex->eye[2];
+    }
+    return vertex->eye[2] / (w == 0 ? 1e-12f : w);
+}
+
 float FogDistance(const GLContext* context, const Vertex* vertex) {
-    return FogByCoordinate(context) ? vertex->fogCoord : vertex->eye[2];
+    return FogByCoordinate(context) ? vertex->fogCoord : EyeDepth(context, vertex);
 }
 
 float ComputeFogFactor(GLContext* context, const Vertex* vertex) {

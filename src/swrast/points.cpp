@@ -11,9 +11,10 @@ static float SizeByDistance(const PointState& point, float distance) {
 
 float FindPointSize(const GLContext* context, const Vertex* vertex, float common) {
     constexpr float largest = 4096;  // covers any viewport from each place in it
-    const float size = ProgramSizesPoints(context)    ? vertex->pointSize
-                       : DistanceSizesPoints(context) ? SizeByDistance(context->state.point, std::fabs(vertex->eye[2]))
-                                                      : common;
+    const float size = ProgramSizesPoints(context) ? vertex->pointSize
+                       : DistanceSizesPoints(context)
+                           ? SizeByDistance(context->state.point, std::fabs(EyeDepth(context, vertex)))
+                           : common;
     return std::min(std::max(context->limits.pointSizeRange[0], size), largest);
 }
 

@@ -138,6 +138,8 @@ template <bool Masked, class Cursor, class Keep> bool TestRun(SpanState& span, C
 
 // ---- Single fragments ----------------------------------------------------------------------------------------------
 
+// How far a vertex lies behind or before the eye: its z, whatever its w.
+float EyeDepth(const GLContext*, const Vertex*);
 float FogDistance(const GLContext*, const Vertex*);
 // Fogs a colour in the buffer's units by a factor, and by a fragment's factor or distance.
 void BlendBufferFog(const GLContext*, float color[4], float factor);

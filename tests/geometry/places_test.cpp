@@ -120,6 +120,24 @@ TEST(Places, KeepTheirFourCoordinatesOnEveryRoad) {
     }
 }
 
+// A program that projects by itself: fog is as thick as it is for the same place with a w of 1.
+TEST(Places, AreAsFarAwayWhateverTheirW) {
+    for (const Machine& machine : Machines) {
+        const MachineInUse use(machine);
+        const TestWindow window({.client = {100, 50, 100 + Size, 50 + Size}});
+        glFogi(GL_FOG_MODE, GL_LINEAR);
+        glEnable(GL_FOG);
+        for (float w : {1.0f, 0.25f, 2.0f}) {
+            glBegin(GL_QUADS);
+            for (int i = 0; i < 4; ++i) {
+                glVertex4f(i == 1 || i == 2 ? w : -w, i > 1 ? w : -w, 0.5f * w, w);
+            }
+            glEnd();
+            EXPECT_LE(Distance(ReadPixel(32, 32), 0x808080), 2) << machine.chip.name << ", w = " << w;
+        }
+    }
+}
+
 TEST(Places, AreToldWithTheirW) {
     const TestWindow window({.client = {100, 50, 100 + Size, 50 + Size}});
     float told[32] = {};
