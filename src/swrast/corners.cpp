@@ -15,7 +15,8 @@ static float KeepToViewport(const WindowTransform& window, int axis, float value
 // The chip rounds places before it finds the depths between them.
 static float RoundAsChip(float value) {
     const float steps = ChipFamily == 2048 && Config.snap6Mode ? 64 : 16;
-    return std::floor(value * steps + 0.5f) / steps;
+    const float moved = value * steps + 0.5f, whole = float(int(moved));  // std::floor would be a call
+    return (whole - float(whole > moved)) / steps;
 }
 
 static bool IsPlace(float value) {
