@@ -51,7 +51,11 @@ template <int Bytes>
 static void StoreReplacing(SwColorBuffer* buffer, int x, int y, int count, const float (*colors)[4]) {
     const DitherRow dither(buffer->context, x, y);
     uint8_t* at = PixelAddress(buffer->context, *buffer, x, y);
-    for (int i = 0; i < count; ++i, at += Bytes) {
+    int i = 0;
+    for (; Bytes == 4 && i + 4 <= count; i += 4, at += 16) {
+        StoreFourPixels(at, *buffer, colors + i, dither.offsets);
+    }
+    for (; i < count; ++i, at += Bytes) {
         StorePixel<Bytes>(at, PackPixel<Bytes>(*buffer, colors[i], dither[i]));
     }
 }

@@ -36,12 +36,20 @@ inline uint32_t ChannelBits(const SwColorBuffer& buffer) {
     return buffer.writeMask | buffer.keepMask;
 }
 
-// Each channel goes to the nearest integer that it holds; a NaN gives 0.
-template <int Bytes> inline uint32_t PackPixel(const SwColorBuffer& buffer, const float color[4], float dither) {
+// Each channel as the nearest integer that it holds; a NaN gives 0.
+inline __m128i RoundChannels(const SwColorBuffer& buffer, const float color[4], float dither) {
     const __m128 inRange = _mm_min_ps(_mm_max_ps(_mm_loadu_ps(color), __m128{}), _mm_loadu_ps(buffer.max));
-    __m128i channels = _mm_cvttps_epi32(_mm_add_ps(inRange, _mm_set1_ps(dither + 0.5f)));
+    return _mm_cvttps_epi32(_mm_add_ps(inRange, _mm_set1_ps(dither + 0.5f)));
+}
+// Blue first.
+inline __m128i ByteOrder(__m128i channels) {
+    return _mm_shuffle_epi32(channels, _MM_SHUFFLE(3, 0, 1, 2));
+}
+
+template <int Bytes> inline uint32_t PackPixel(const SwColorBuffer& buffer, const float color[4], float dither) {
+    __m128i channels = RoundChannels(buffer, color, dither);
     if (Bytes >= 3) {
-        channels = _mm_shuffle_epi32(channels, _MM_SHUFFLE(3, 0, 1, 2));
+        channels = ByteOrder(channels);
         channels = _mm_packs_epi32(channels, channels);
         return uint32_t(_mm_cvtsi128_si32(_mm_packus_epi16(channels, channels))) & ChannelBits(buffer);
     }
@@ -50,11 +58,20 @@ template <int Bytes> inline uint32_t PackPixel(const SwColorBuffer& buffer, cons
     return channel[0] << buffer.redShift | channel[1] << buffer.greenShift | channel[2] << buffer.blueShift;
 }
 
+// Pixels of 4 bytes each.
+inline void StoreFourPixels(uint8_t* address, const SwColorBuffer& buffer, const float (*colors)[4],
+                            const float dither[4]) {
+    auto channels = [&](int i) { return ByteOrder(RoundChannels(buffer, colors[i], dither[i])); };
+    const __m128i first = _mm_packs_epi32(channels(0), channels(1)), second = _mm_packs_epi32(channels(2), channels(3));
+    const __m128i pixels = _mm_and_si128(_mm_packus_epi16(first, second), _mm_set1_epi32(int(ChannelBits(buffer))));
+    _mm_storeu_si128(reinterpret_cast<__m128i*>(address), pixels);
+}
+
 template <int Bytes> inline Quad UnpackPixel(const SwColorBuffer& buffer, uint32_t pixel) {
     if (Bytes >= 3) {
-        const __m128i zero = {}, bytes = _mm_cvtsi32_si128(int(pixel | ~ChannelBits(buffer)));
-        const __m128i channels = _mm_unpacklo_epi16(_mm_unpacklo_epi8(bytes, zero), zero);
-        return _mm_cvtepi32_ps(_mm_shuffle_epi32(channels, _MM_SHUFFLE(3, 0, 1, 2)));
+        const uint32_t bytes = pixel | ~ChannelBits(buffer);
+        const __m128 channels = Widen(Load<TexelBytes>(&bytes));
+        return _mm_shuffle_ps(channels, channels, _MM_SHUFFLE(3, 0, 1, 2));
     }
     auto channel = [=](int shift, int maximum) { return float(pixel >> shift & uint32_t(maximum)); };
     return Quad{channel(buffer.redShift, buffer.redMax), channel(buffer.greenShift, buffer.greenMax),

@@ -1,6 +1,8 @@
 // What the stages of spans and line runs share: walking a run through its buffers, and the coverage mask.
 #pragma once
 
+#include <emmintrin.h>
+
 #include <algorithm>
 #include <bit>
 
@@ -22,6 +24,11 @@ inline Quad& QuadAt(SpanValues& values, int i) {
 }
 inline const Quad& QuadAt(const SpanValues& values, int i) {
     return reinterpret_cast<const Quad*>(&values)[i];
+}
+
+inline Quad Widen(TexelBytes texel) {
+    const __m128i zero = {}, bytes = _mm_cvtsi32_si128(Load<int>(&texel));
+    return _mm_cvtepi32_ps(_mm_unpacklo_epi16(_mm_unpacklo_epi8(bytes, zero), zero));
 }
 
 inline Quad Alpha(Quad color) {

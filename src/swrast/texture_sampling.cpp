@@ -152,11 +152,6 @@ int FloorOf(float value) {
     return int(uint32_t(whole) - uint32_t(float(whole) > value));
 }
 
-Quad Widen(TexelBytes texel) {
-    const __m128i zero = {}, bytes = _mm_cvtsi32_si128(Load<int>(&texel));
-    return _mm_cvtepi32_ps(_mm_unpacklo_epi16(_mm_unpacklo_epi8(bytes, zero), zero));
-}
-
 // Between two texels or levels: whole numbers, of which equal ones give themselves.
 Quad Mix(Quad first, Quad second, float part) {
     return first + (second - first) * part;
