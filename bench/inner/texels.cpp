@@ -1,9 +1,12 @@
-// The way of a texture's texels into the chip's layouts and into compressed blocks, beside memcpy of as many texels.
+// The way of a texture's texels into the chip's layouts, into compressed blocks and to the processor's pixels, beside
+// memcpy of as many texels.
 #include <cstring>
+#include <numeric>
 #include <random>
 #include <vector>
 
 #include "../measure.h"
+#include "swrast/swrast.h"
 #include "texture/s3tc.h"
 #include "texture/surface_formats.h"
 
@@ -66,5 +69,22 @@ static void Decompress(benchmark::State& state) {
     }
 }
 BENCHMARK(Decompress);
+
+static void Fetch(benchmark::State& state, TexelFormat format) {
+    std::vector<uint8_t> pixels = Pixels();
+    std::vector<int32_t> numbers(Size * Size);
+    std::iota(numbers.begin(), numbers.end(), 0);
+    std::vector<TexelBytes> texels(numbers.size());
+    const TextureLevel level = {.data = pixels.data(), .width = Size, .height = Size, .depth = 1};
+    const TexelFetch fetch = FindTexelFetch(format);
+    for (auto _ : Measure(state, "Memcpy", Size * Size)) {
+        fetch(level, nullptr, numbers.data(), int(numbers.size()), texels.data());
+        benchmark::ClobberMemory();
+    }
+}
+BENCHMARK_CAPTURE(Fetch, Rgba, FormatRgba8);
+BENCHMARK_CAPTURE(Fetch, Rgb, FormatRgb8);
+BENCHMARK_CAPTURE(Fetch, Luminance, FormatLuminance8);
+BENCHMARK_CAPTURE(Fetch, Dxt5, FormatDxt5);
 
 BENCHMARK_MAIN();

@@ -191,7 +191,7 @@ void PickTextureProcs(GLContext* context) {
         object->effectiveBaseFormat = TextureBaseFormat(object);
         raster.unitEnv[unit] =
             FindTextureEnvProc(context->state.texture.units[unit].env.mode, object->effectiveBaseFormat);
-        raster.unitSample[unit] = SampleTexture;
+        raster.unitSample[unit] = FindTextureSampler(object);
         if (!HasTexture(context, unit)) {
             raster.unitEnv[unit] = Nop;
             raster.unitSample[unit] = Nop;

@@ -45,6 +45,7 @@ template <bool Smooth> static bool Shade(GLContext* context) {
     SpanState& span = context->raster.span;
     Quad color = QuadAt(span.start, ColorQuad);
     const Quad step = Smooth ? QuadAt(span.step, ColorQuad) : Quad{};
+#pragma GCC unroll 4
     for (int i = 0; i < span.length; ++i, color += step) {
         reinterpret_cast<Quad&>(span.fragmentColors[i]) = color;
     }
@@ -54,13 +55,14 @@ const StagePair ShadeSpanSmooth = {Shade<true>, Shade<true>};
 const StagePair ShadeSpanFlat = {Shade<false>, Shade<false>};
 
 template <bool Masked> static bool Texture(GLContext* context) {
-    static_assert(MaxTextureRun == 32);  // a word of the mask
+    static_assert(MaxTextureRun % 32 == 0);  // whole words of the mask
     SpanState& span = context->raster.span;
     SpanValues at = span.start;
     for (int first = 0; first < span.length; first += MaxTextureRun) {
         const int count = std::min(MaxTextureRun, span.length - first);
         float(*colors)[4] = span.fragmentColors + first;
-        if (!Masked || span.maskWords[first / 32]) {
+        const uint32_t* mask = span.maskWords + first / 32;
+        if (!Masked || std::any_of(mask, mask + (count + 31) / 32, [](uint32_t word) { return word != 0; })) {
             TextureFragments(context, colors, count, at.texCoord, &span);
         }
         for (int i = 0; i < count && HasMode(context, RMF_COLOR_SUM); ++i) {

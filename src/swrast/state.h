@@ -139,11 +139,11 @@ using BlendProc = void (*)(const GLContext*, const float (*source)[4], const flo
 // the answer.
 using DepthTestProc = uint32_t (*)(const uint32_t* depths, int count, uint32_t tested, void* elements);
 
-// Finds the texels of a unit for some fragments in a row, from 0 to 255 each. They have the coordinates of the first
-// and the steps of the span; null for one that stands alone.
-constexpr int MaxTextureRun = 32;
+// Finds the texels of a unit for some fragments in a row. They have the coordinates of the first and the steps of the
+// span; null for one that stands alone.
+constexpr int MaxTextureRun = 64;
 using TextureSampler = void (*)(GLContext*, int unit, const float coords[4], const SpanState* span, int count,
-                                float (*texels)[4]);
+                                TexelBytes* texels);
 struct TextureBlend;
 using TextureEnvProc = void (*)(TextureBlend&);
 

@@ -70,11 +70,16 @@ enum class FogMethod : uint8_t { None, Vertices, Factors, Distances };
 FogMethod FindFogMethod(const GLContext*);
 void ApplyFog(GLContext*, Fragment*, float eyeDistance);
 
-void SampleTexture(GLContext*, int unit, const float coords[4], const SpanState*, int count, float (*texels)[4]);
+// What samples an object with its parameters as they are.
+TextureSampler FindTextureSampler(const TextureObject*);
 
 // What reads a level of a layout, by its number.
 using TexelFetch = decltype(TextureLevel::fetch);
 TexelFetch FindTexelFetch(int format);
+// Compares texels of a depth texture with as many references: white where that holds, else black. Those with a number
+// below 0 have the border's depth.
+void CompareTexels(const TextureLevel&, const TextureObject*, const int32_t* numbers, const float* references,
+                   int count, TexelBytes* texels);
 
 // The environment procedure for a mode and a base format of the texture; never null.
 TextureEnvProc FindTextureEnvProc(GLenum mode, GLenum baseFormat);

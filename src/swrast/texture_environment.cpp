@@ -5,24 +5,28 @@
 
 #include "swrast/runs.h"
 #include "swrast/swrast.h"
+#include "texture/texture.h"
 
-// What the environment of a texture unit works with: a run of fragments. All colours go from 0 to 1.
+// What the environment of a texture unit works with: a run of fragments. Colours are in the units of the buffer.
 struct TextureBlend {
     int count, units;
-    Quad colors[MaxTextureRun];     // so far
-    Quad primaries[MaxTextureRun];  // before all textures
-    Quad texels[MaxTextureUnits][MaxTextureRun];
+    float (*colors)[4];           // so far
+    const float (*primaries)[4];  // before all textures
+    TexelBytes texels[MaxTextureUnits][MaxTextureRun];
+    Quad largest, toUnit;
     // Of the unit at work:
     int unit;
     GLenum baseFormat;
     const TextureEnvState* env;
     Quad constant;
+
+    Quad Texel(int ofUnit, int i) const { return Widen(texels[ofUnit][i]) / 255; }
 };
 
 namespace {
 
-Quad ClampToUnit(Quad color) {
-    return _mm_min_ps(_mm_max_ps(color, Quad{}), Quad{1, 1, 1, 1});
+Quad Clamp(Quad color, Quad largest) {
+    return _mm_min_ps(_mm_max_ps(color, Quad{}), largest);
 }
 Quad WithAlpha(Quad color, float alpha) {
     color[3] = alpha;
@@ -30,7 +34,7 @@ Quad WithAlpha(Quad color, float alpha) {
 }
 
 // ---- The simple modes ----------------------------------------------------------------------------------------------
-// A texture without alpha leaves the fragment's alone, one with nothing else its colour.
+// A texture without alpha leaves the fragment's alone, one with nothing else its colour. Texels go from 0 to 1.
 
 enum Parts { PartColor = 1, PartAlpha = 2 };
 
@@ -40,19 +44,19 @@ constexpr int PartsOf(GLenum baseFormat) {
                                                                 : PartColor | PartAlpha;
 }
 
-Quad Replace(const TextureBlend&, Quad, Quad texel) {
-    return texel;
+Quad Replace(const TextureBlend& blend, Quad, Quad texel) {
+    return texel * blend.largest;
 }
 Quad Modulate(const TextureBlend&, Quad color, Quad texel) {
     return color * texel;
 }
 Quad Add(const TextureBlend& blend, Quad color, Quad texel) {
-    const Quad sum = ClampToUnit(color + texel);
+    const Quad sum = Clamp(color + texel * blend.largest, blend.largest);
     return blend.baseFormat == GL_INTENSITY ? sum : WithAlpha(sum, color[3] * texel[3]);
 }
 Quad Decal(const TextureBlend& blend, Quad color, Quad texel) {
     const float part = blend.baseFormat == GL_RGB ? 1 : blend.baseFormat == GL_RGBA ? texel[3] : 0;
-    return WithAlpha(color + (texel - color) * part, color[3]);
+    return WithAlpha(color + (texel * blend.largest - color) * part, color[3]);
 }
 Quad Blend(const TextureBlend& blend, Quad color, Quad texel) {
     const Quad mixed = color + (blend.constant - color) * texel;
@@ -61,11 +65,12 @@ Quad Blend(const TextureBlend& blend, Quad color, Quad texel) {
 
 // Runs a mode for the parts that a texture has.
 template <Quad Mode(const TextureBlend&, Quad color, Quad texel), int Parts> void Apply(TextureBlend& blend) {
+#pragma GCC unroll 4
     for (int i = 0; i < blend.count; ++i) {
-        const Quad color = blend.colors[i], result = Mode(blend, color, blend.texels[blend.unit][i]);
-        blend.colors[i] = Parts == PartAlpha   ? WithAlpha(color, result[3])
-                          : Parts == PartColor ? WithAlpha(result, color[3])
-                                               : result;
+        const Quad color = QuadOf(blend.colors[i]), result = Mode(blend, color, blend.Texel(blend.unit, i));
+        QuadOf(blend.colors[i]) = Parts == PartAlpha   ? WithAlpha(color, result[3])
+                                  : Parts == PartColor ? WithAlpha(result, color[3])
+                                                       : result;
     }
 }
 
@@ -73,13 +78,14 @@ template <Quad Mode(const TextureBlend&, Quad color, Quad texel)>
 constexpr TextureEnvProc Row[4] = {Nop, Apply<Mode, PartColor>, Apply<Mode, PartAlpha>, Apply<Mode, 3>};
 
 // ---- The combiner --------------------------------------------------------------------------------------------------
+// It works with colours from 0 to 1.
 
 Quad ReadArgument(const TextureBlend& blend, int i, int source, int operand) {
-    const Quad color = source == 0                ? blend.texels[blend.unit][i]
-                       : source == 1              ? blend.constant
-                       : source == 2              ? blend.primaries[i]
-                       : source == 3              ? blend.colors[i]
-                       : source - 4 < blend.units ? blend.texels[source - 4][i]
+    const Quad color = source == 0                ? blend.Texel(blend.unit, i)
+                       : source == 1              ? blend.constant * blend.toUnit
+                       : source == 2              ? QuadOf(blend.primaries[i]) * blend.toUnit
+                       : source == 3              ? QuadOf(blend.colors[i]) * blend.toUnit
+                       : source - 4 < blend.units ? blend.Texel(source - 4, i)
                                                   : Quad{};
     const Quad value = operand & 2 ? Alpha(color) : color;
     return operand & 1 ? 1 - value : value;
@@ -112,7 +118,7 @@ void RunCombiner(TextureBlend& blend) {
             color[3] =
                 Combine(env.combineAlpha, blend, i, env.sourceAlpha, env.operandAlpha)[3] * float(env.alphaScale);
         }
-        blend.colors[i] = ClampToUnit(color);
+        QuadOf(blend.colors[i]) = Clamp(color, Quad{1, 1, 1, 1}) * blend.largest;
     }
 }
 
@@ -136,8 +142,12 @@ TextureEnvProc FindTextureEnvProc(GLenum mode, GLenum baseFormat) {
 static void TextureIndexes(GLContext* context, float (*colors)[4], int count, const float (*coords)[4],
                            const SpanState* span) {
     for (int unit = 0; unit < context->textures.activeCount; ++unit) {
-        if (context->textures.current[unit]->effectiveBaseFormat == GL_COLOR_INDEX) {
-            context->raster.procs.unitSample[unit](context, unit, coords[unit], span, count, colors);
+        if (HasTexture(context, unit) && context->textures.current[unit]->effectiveBaseFormat == GL_COLOR_INDEX) {
+            TexelBytes texels[MaxTextureRun] = {};
+            context->raster.procs.unitSample[unit](context, unit, coords[unit], span, count, texels);
+            for (int i = 0; i < count; ++i) {
+                colors[i][0] = texels[i].b[0];
+            }
         }
     }
 }
@@ -148,27 +158,26 @@ void TextureFragments(GLContext* context, float (*colors)[4], int count, const f
         return TextureIndexes(context, colors, count, coords, span);
     }
     const RasterProcs& procs = context->raster.procs;
-    const Quad largest = QuadOf(context->buffers.front.max), toUnit = QuadOf(context->buffers.front.inverseMax);
     TextureBlend blend;
     blend.count = count;
     blend.units = context->textures.activeCount;
-    for (int i = 0; i < count; ++i) {
-        blend.primaries[i] = blend.colors[i] = QuadOf(colors[i]) * toUnit;
+    blend.colors = colors;
+    blend.primaries = colors;
+    blend.largest = QuadOf(context->buffers.front.max);
+    blend.toUnit = QuadOf(context->buffers.front.inverseMax);
+    float primaries[MaxTextureRun][4];
+    if (blend.units > 1) {
+        std::copy_n(colors[0], count * 4, primaries[0]);
+        blend.primaries = primaries;
     }
     for (int unit = 0; unit < blend.units; ++unit) {
-        float texels[MaxTextureRun][4] = {};
-        procs.unitSample[unit](context, unit, coords[unit], span, count, texels);
-        for (int i = 0; i < count; ++i) {
-            blend.texels[unit][i] = QuadOf(texels[i]) / 255;
-        }
+        memset(blend.texels[unit], 0, sizeof blend.texels[unit]);
+        procs.unitSample[unit](context, unit, coords[unit], span, count, blend.texels[unit]);
     }
     for (blend.unit = 0; blend.unit < blend.units; ++blend.unit) {
         blend.env = &context->state.texture.units[blend.unit].env;
-        blend.constant = QuadOf(blend.env->color) * QuadOf(context->colorScales.inverse);
+        blend.constant = QuadOf(blend.env->color) * QuadOf(context->colorScales.toBuffer);
         blend.baseFormat = context->textures.current[blend.unit]->effectiveBaseFormat;
         procs.unitEnv[blend.unit](blend);
-    }
-    for (int i = 0; i < count; ++i) {
-        QuadOf(colors[i]) = blend.colors[i] * largest;
     }
 }

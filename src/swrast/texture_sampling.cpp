@@ -1,83 +1,150 @@
-// What a texture is at a place: its texels in all their forms, wrapping, filters, levels and faces. Texels are bytes R,
-// G, B, A, or as many floats from 0 to 255; what a format lacks is 0, or 255 for alpha.
-#include <emmintrin.h>
-
+// What a texture is at a place: wrapping, filters, levels and faces.
 #include <algorithm>
 #include <cmath>
 
 #include "glcore/glcore.h"
 #include "swrast/runs.h"
 #include "swrast/swrast.h"
-#include "texture/formats.h"
 #include "texture/texture.h"
 
 namespace {
 
-// ---- Components ----------------------------------------------------------------------------------------------------
+// ---- Places --------------------------------------------------------------------------------------------------------
+// They are found for four fragments at a time: a Quad has one coordinate of each.
 
-TexelBytes FromComponents(GLenum baseFormat, const uint8_t* c) {
-    switch (baseFormat) {
-        case GL_ALPHA: return {{0, 0, 0, c[0]}};
-        case GL_LUMINANCE: return {{c[0], c[0], c[0], 255}};
-        case GL_LUMINANCE_ALPHA: return {{c[0], c[0], c[0], c[1]}};
-        case GL_INTENSITY: return {{c[0], c[0], c[0], c[0]}};
-        case GL_RGB: return {{c[0], c[1], c[2], 255}};
-        case GL_RGBA: return {{c[0], c[1], c[2], c[3]}};
-        default: return {};
-    }
+using Whole = int32_t __attribute__((vector_size(16)));  // also what comparing Quads gives: -1 where it holds
+
+Quad Max(Quad a, Quad b) {
+    return _mm_max_ps(a, b);  // the second one where the first is no number
+}
+Quad Min(Quad a, Quad b) {
+    return _mm_min_ps(a, b);
+}
+Quad All(float value) {
+    return _mm_set1_ps(value);
+}
+Whole All(int value) {
+    return Whole(_mm_set1_epi32(value));
+}
+Quad Abs(Quad value) {
+    return Max(value, -value);
+}
+Quad InverseOrZero(Quad value) {
+    return value == 0 ? Quad{} : 1 / value;
 }
 
-int ComponentCount(GLenum baseFormat) {
-    return baseFormat == GL_RGBA ? 4 : baseFormat == GL_RGB ? 3 : baseFormat == GL_LUMINANCE_ALPHA ? 2 : 1;
-}
+// Walks along a run, four fragments at a step.
+struct Coordinates {
+    Quad at[4], step[4];  // s, t, r, q
 
-// Of a texture with a palette the entry; in a window of colour indexes the index itself.
-TexelBytes FromIndex(const TextureObject* object, uint32_t index) {
-    if (object->effectiveBaseFormat == GL_COLOR_INDEX) {
-        return {{uint8_t(index)}};
-    }
-    const ColorTableRecord& table = object->palette;
-    const uint32_t entry = index & uint32_t(table.width - 1);
-    return FromComponents(table.baseFormat, table.data + entry * uint32_t(ComponentCount(table.baseFormat)));
-}
-
-// The leading bits of a depth, as the colour that the object wants of it.
-TexelBytes FromDepth(const TextureObject* object, uint32_t depth, int bits) {
-    const auto component = uint8_t(depth >> (bits - 8));
-    return FromComponents(object->effectiveBaseFormat, &component);
-}
-
-// A field of n bits as a byte.
-template <int N> uint8_t Expand(uint32_t field) {
-    return uint8_t(double(field & ((1 << N) - 1)) * (255.0f / ((1 << N) - 1)));
-}
-
-template <TexelFormat Format> TexelBytes Decode(const TextureObject* object, const uint8_t* data) {
-    switch (Format) {
-        case FormatLuminance8: return FromComponents(GL_LUMINANCE, data);
-        case FormatLuminanceAlpha8: return FromComponents(GL_LUMINANCE_ALPHA, data);
-        case FormatRgb8: return FromComponents(GL_RGB, data);
-        case FormatRgba8: return FromComponents(GL_RGBA, data);
-        case FormatAlpha8: return FromComponents(GL_ALPHA, data);
-        case FormatIntensity8: return FromComponents(GL_INTENSITY, data);
-        case FormatXrgb1555: {
-            const uint32_t word = Load<uint16_t>(data);
-            return {{Expand<5>(word >> 10), Expand<5>(word >> 5), Expand<5>(word), 255}};
+    Coordinates(const float coords[4], const float* steps) {
+        for (int i = 0; i < 4; ++i) {
+            at[i] = coords[i] + Quad{0, 1, 2, 3} * steps[i];
+            step[i] = All(4 * steps[i]);
         }
-        case FormatArgb4444: {
-            const uint32_t word = Load<uint16_t>(data);
-            return {{Expand<4>(word >> 8), Expand<4>(word >> 4), Expand<4>(word), Expand<4>(word >> 12)}};
-        }
-        case FormatIndex8: return FromIndex(object, *data);
-        case FormatDepth16: return FromDepth(object, Load<uint16_t>(data), 16);
-        case FormatDepth24: return FromDepth(object, Load<uint32_t>(data), 24);
-        case FormatDepth32: return FromDepth(object, Load<uint32_t>(data), 32);
-        default: return FromIndex(object, Load<uint16_t>(data));
     }
-}
+    void Step() {
+        at[0] += step[0];
+        at[1] += step[1];
+        at[2] += step[2];
+        at[3] += step[3];
+    }
+};
 
-// ---- Texels by number ----------------------------------------------------------------------------------------------
-// Whatever number a broken coordinate gave: beyond the stored texels lies the border colour.
+// Where the fragments of a run meet the texture, from 0 to 1 on each axis.
+struct Places {
+    float on[3][MaxTextureRun];
+
+    void Set(int first, const Coordinates& coordinates) {
+        const Quad w = InverseOrZero(coordinates.at[3]);
+        for (int axis = 0; axis < 3; ++axis) {
+            QuadOf(on[axis] + first) = coordinates.at[axis] * w;
+        }
+    }
+};
+
+// Finds the texels at places on one axis of a level.
+class Axis {
+public:
+    Axis() = default;
+    Axis(GLenum wrap, int size, int border, int stride, bool linear)
+        : mirrors(wrap == GL_MIRRORED_REPEAT),
+          reachesBorder(wrap == GL_CLAMP_TO_BORDER || (wrap == GL_CLAMP && linear)),
+          isPlain(!mirrors && !reachesBorder && border == 0),
+          size(size),
+          border(border),
+          stride(stride) {
+        const float length = float(size), center = linear ? 0.5f : 0;
+        float first = 0, last = length - 1;
+        if (wrap == GL_REPEAT || mirrors) {
+            first = -0x1p30f;  // what an integer holds
+            last = 0x1p30f;
+        } else if (wrap == GL_CLAMP_TO_BORDER) {
+            first = -1;
+            last = length;
+        } else if (reachesBorder) {
+            first = -center;
+            last = length - center;
+        }
+        scale = All(length);
+        offset = All(center);
+        lowest = All(first);
+        highest = All(last);
+        mask = _mm_set1_epi32(size - 1);  // sizes are powers of two
+        shift = _mm_cvtsi32_si128(FloorLog2(uint32_t(stride)));
+    }
+    bool ReachesBorder() const { return reachesBorder; }
+    // In texels, from the first one on; between two texels where they are mixed.
+    Quad Place(Quad place) const { return Min(Max(place * scale - offset, lowest), highest); }
+    // How far one texel lies from the first one inside the border; far below 0 where the level has none.
+    Whole Distance(Whole index) const {
+        return isPlain ? Whole(_mm_sll_epi32(__m128i(index) & mask, shift)) : DistanceRarely(index);
+    }
+
+private:
+    Whole DistanceRarely(Whole index) const {
+        if (reachesBorder) {
+            const Whole beyond = (index < -border) | (index >= size + border);
+            return beyond ? All(-0x20000000) : index * stride;  // which a sum over three axes still holds
+        }
+        if (mirrors) {
+            index ^= (index & size) != 0;
+        }
+        return (index & (size - 1)) * stride;
+    }
+
+    __m128 scale, offset, lowest, highest;
+    __m128i mask, shift;
+    bool mirrors, reachesBorder, isPlain;
+    int size, border, stride;
+};
+
+template <int Axes> struct Grid {
+    Axis axes[Axes];
+    int first;  // the number of the first texel inside the border
+    bool reachesBorder = false;
+
+    Grid(const TextureLevel& level, const TextureObject* object, bool linear)
+        : first(level.border * (1 + level.width)) {
+        const TextureParams& params = object->params;
+        axes[0] = Axis(params.wrapS, level.innerWidth, level.border, 1, linear);
+        if constexpr (Axes > 1) {
+            axes[1] = Axis(params.wrapT, level.innerHeight, level.border, level.width, linear);
+        }
+        if constexpr (Axes > 2) {
+            axes[2] = Axis(params.wrapR, level.innerDepth, level.border, level.imageSize, linear);
+            first += level.border * level.imageSize;
+        }
+        for (const Axis& axis : axes) {
+            reachesBorder |= axis.ReachesBorder();
+        }
+    }
+};
+
+Whole Floor(Quad value) {
+    const Whole whole = Whole(_mm_cvttps_epi32(value));
+    return whole + (__builtin_convertvector(whole, Quad) > value);
+}
 
 TexelBytes BorderOf(const TextureObject* object) {
     const std::array<float, 4> color = BorderTexel(object, object->effectiveBaseFormat);
@@ -86,148 +153,149 @@ TexelBytes BorderOf(const TextureObject* object) {
     return texel;
 }
 
-template <TexelFormat Format, int Bytes> struct Texels {
-    static constexpr bool AreDepths = Format == FormatDepth16 || Format == FormatDepth24 || Format == FormatDepth32;
-
-    static TexelBytes Read(const TextureLevel& level, const TextureObject* object, int image, int row, int column) {
-        const auto border = uint32_t(level.border), imageBorder = object->dimension == 3 ? border : 0;
-        const uint32_t s = uint32_t(column) + border, t = uint32_t(row) + border, r = uint32_t(image) + imageBorder;
-        const auto width = uint32_t(level.width), height = uint32_t(level.height), depth = uint32_t(level.depth);
-        if (s >= width || t >= height || r >= depth) {
-            return BorderOf(object);
+// Reads the texels of some fragments. Numbers below 0 stand for the border colour.
+void ReadTexels(const TextureLevel& level, const TextureObject* object, bool reachesBorder, const int32_t* numbers,
+                int start, int end, TexelBytes* texels) {
+    for (int next; start < end; start = next) {
+        const bool isBorder = numbers[start] < 0;
+        next = reachesBorder ? start + 1 : end;
+        while (next < end && (numbers[next] < 0) == isBorder) {
+            ++next;
         }
-        return Decode<Format>(object, level.data + (r * uint32_t(level.imageSize) + t * width + s) * Bytes);
-    }
-};
-
-template <const BlockFormat& Blocks> struct CompressedTexels {
-    static constexpr bool AreDepths = false;
-
-    static TexelBytes Read(const TextureLevel& level, const TextureObject* object, int, int row, int column) {
-        if (column < 0 || column >= level.width || row < 0 || row >= level.height) {
-            return BorderOf(object);
+        if (isBorder) {
+            std::fill(texels + start, texels + next, BorderOf(object));
+        } else {
+            level.fetch(level, object, numbers + start, next - start, texels + start);
         }
-        const size_t block = size_t(row / 4) * Blocks.RowBytes(level.width) + size_t(column / 4 * Blocks.blockBytes);
-        TexelBytes texel;
-        DecodeS3TCTexel(Blocks, level.data + block, row % 4 * 4 + column % 4, texel.b);
-        texel.b[0] += texel.b[0] >> 5;  // the decoded fields fill their byte, as the chip has them
-        texel.b[1] += texel.b[1] >> 6;
-        texel.b[2] += texel.b[2] >> 5;
-        return texel;
-    }
-};
-
-// White where a depth texture's comparison of r holds, else black.
-TexelBytes Compare(const TextureLevel& level, const TextureObject* object, int row, int column, float r) {
-    const int border = level.border, bytes = level.format->bytesPerTexel;
-    const double most = double(~0u >> (32 - level.format->componentBits[6]));
-    uint32_t depth = 0;
-    if (column < -border || column >= level.width - border || row < -border || row >= level.height - border) {
-        depth = Truncate<uint32_t>(double(object->params.borderColor[0]) * most);
-    } else {
-        memcpy(&depth, level.data + ((row + border) * level.width + column + border) * bytes, size_t(bytes));
-    }
-    const auto reference = Truncate<uint32_t>(double(ClampUnit(r)) * most + 0.5);
-    const uint8_t result = Passes(object->params.compareFunc, reference, depth) ? 255 : 0;
-    return FromComponents(object->effectiveBaseFormat, &result);
-}
-
-// ---- Texels by place -----------------------------------------------------------------------------------------------
-
-int WrapRarely(GLenum mode, int index, int size) {
-    switch (mode) {
-        case GL_MIRRORED_REPEAT: return index & size ? ~index & (size - 1) : index & (size - 1);
-        case GL_CLAMP_TO_BORDER: return std::clamp(index, -1, size);  // the border
-        default: return std::clamp(index, 0, size - 1);
     }
 }
-// Most textures repeat. Their sizes are powers of two.
-inline int Wrap(GLenum mode, int index, int size) {
-    return mode == GL_REPEAT ? index & (size - 1) : WrapRarely(mode, index, size);
+
+// ---- Samplers ------------------------------------------------------------------------------------------------------
+// What a level is at the places of some fragments in a row.
+
+using LevelSampler = void (*)(const TextureLevel&, const TextureObject*, const Places&, int start, int end,
+                              TexelBytes* texels);
+
+template <int Axes>
+void FindNearest(const Grid<Axes>& grid, const Places& places, int start, int end, int32_t* numbers) {
+    for (int i = start & ~3; i < end; i += 4) {
+        Whole number = All(grid.first);
+#pragma GCC unroll 3
+        for (int axis = 0; axis < Axes; ++axis) {
+            const Axis& along = grid.axes[axis];
+            number += along.Distance(Floor(along.Place(QuadOf(places.on[axis] + i))));
+        }
+        memcpy(numbers + i, &number, sizeof number);
+    }
 }
 
-// Anything for what no integer holds: it is wrapped, or lies in the border.
-int FloorOf(float value) {
-    const int whole = _mm_cvttss_si32(_mm_set_ss(value));
-    return int(uint32_t(whole) - uint32_t(float(whole) > value));
+template <int Axes> void SampleNearest(const TextureLevel& level, const TextureObject* object, const Places& places,
+                                       int start, int end, TexelBytes* texels) {
+    int32_t numbers[MaxTextureRun];
+    const Grid<Axes> grid(level, object, false);
+    FindNearest(grid, places, start, end, numbers);
+    ReadTexels(level, object, grid.reachesBorder, numbers, start, end, texels);
+}
+
+template <int Axes> void SampleCompared(const TextureLevel& level, const TextureObject* object, const Places& places,
+                                        int start, int end, TexelBytes* texels) {
+    int32_t numbers[MaxTextureRun];
+    FindNearest(Grid<Axes>(level, object, false), places, start, end, numbers);
+    CompareTexels(level, object, numbers + start, places.on[2] + start, end - start, texels + start);
 }
 
 // Between two texels or levels: whole numbers, of which equal ones give themselves.
 Quad Mix(Quad first, Quad second, float part) {
     return first + (second - first) * part;
 }
-Quad CutOff(Quad texel) {
-    return _mm_cvtepi32_ps(_mm_cvttps_epi32(texel + 1 / 1024.0f));
+TexelBytes CutOff(Quad texel) {
+    const __m128i whole = _mm_cvttps_epi32(texel + 1 / 1024.0f), words = _mm_packs_epi32(whole, whole);
+    const int bytes = _mm_cvtsi128_si32(_mm_packus_epi16(words, words));
+    return Load<TexelBytes>(&bytes);
 }
 
-// The two texels around a coordinate on one axis, and how much the second counts.
-struct Neighbours {
-    int index[2] = {};
-    float part = 0;
+// The texels around a place, of which each axis doubles the number.
+template <int Axes> struct Neighbours {
+    static constexpr int Count = 1 << Axes;
+    int32_t numbers[Count][MaxTextureRun];
+    TexelBytes texels[Count][MaxTextureRun];
+    float parts[Axes][MaxTextureRun];  // how much the second one on an axis counts
 
-    Neighbours() = default;
-    Neighbours(GLenum mode, float coordinate, int size) {
-        if (mode == GL_CLAMP || mode == GL_CLAMP_TO_EDGE) {
-            coordinate = std::clamp(coordinate, 0.0f, float(size));
+    template <int Remaining = Axes> Quad MixAt(int i, int first = 0) const {
+        if constexpr (Remaining == 0) {
+            return Widen(texels[first][i]);
+        } else {
+            constexpr int axis = Remaining - 1;
+            return Mix(MixAt<axis>(i, first), MixAt<axis>(i, first + (1 << axis)), parts[axis][i]);
         }
-        const float place = coordinate - 0.5f;
-        const int first = FloorOf(place), second = int(uint32_t(first) + 1);
-        part = std::min(std::max(0.0f, place - float(first)), 1.0f);  // also of a place that is no number
-        const bool reachesBorder = mode == GL_CLAMP;
-        index[0] = reachesBorder ? first : Wrap(mode, first, size);
-        index[1] = reachesBorder ? second : Wrap(mode, second, size);
     }
 };
 
-// TextureLevel::fetch for each form of texels.
-template <class Texels> void Fetch(const TextureLevel& level, const TextureObject* object, bool linear,
-                                   const float (*places)[4], int count, float (*texels)[4]) {
-    const GLenum wrapS = object->params.wrapS, wrapT = object->params.wrapT, wrapR = object->params.wrapR;
+template <int Axes> void SampleLinear(const TextureLevel& level, const TextureObject* object, const Places& places,
+                                      int start, int end, TexelBytes* texels) {
+    const Grid<Axes> grid(level, object, true);
+    Neighbours<Axes> neighbours;
+    for (int i = start & ~3; i < end; i += 4) {
+        Whole distances[Axes][2];
+#pragma GCC unroll 3
+        for (int axis = 0; axis < Axes; ++axis) {
+            const Axis& along = grid.axes[axis];
+            const Quad place = along.Place(QuadOf(places.on[axis] + i));
+            const Whole index = Floor(place);
+            QuadOf(neighbours.parts[axis] + i) = place - __builtin_convertvector(index, Quad);
+            distances[axis][0] = along.Distance(index);
+            distances[axis][1] = along.Distance(index + 1);
+        }
+#pragma GCC unroll 8
+        for (int k = 0; k < neighbours.Count; ++k) {
+            Whole number = All(grid.first);
+#pragma GCC unroll 3
+            for (int axis = 0; axis < Axes; ++axis) {
+                number += distances[axis][k >> axis & 1];
+            }
+            memcpy(neighbours.numbers[k] + i, &number, sizeof number);
+        }
+    }
+    for (int k = 0; k < neighbours.Count; ++k) {
+        ReadTexels(level, object, grid.reachesBorder, neighbours.numbers[k], start, end, neighbours.texels[k]);
+    }
+    for (int i = start; i < end; ++i) {
+        texels[i] = CutOff(neighbours.MixAt(i));
+    }
+}
+
+LevelSampler FindSampler(const TextureObject* object, bool linear) {
+    static constexpr LevelSampler samplers[3][3] = {{SampleNearest<1>, SampleNearest<2>, SampleNearest<3>},
+                                                    {SampleLinear<1>, SampleLinear<2>, SampleLinear<3>},
+                                                    {SampleCompared<1>, SampleCompared<2>, Nop}};
     const int axes = object->dimension == 6 ? 2 : object->dimension;  // a cube map's faces are flat
-    const int width = level.innerWidth, height = level.innerHeight, depth = level.innerDepth;
-    const Quad sizes = {float(width), float(height), float(depth), 0};
-    const bool compares = Texels::AreDepths && ComparesDepth(object);
-    auto read = [&](int image, int row, int column) { return Widen(Texels::Read(level, object, image, row, column)); };
-    for (int i = 0; i < count && (!linear || compares); ++i) {
-        const Quad at = QuadOf(places[i]) * sizes;
-        const int column = Wrap(wrapS, FloorOf(at[0]), width);
-        const int row = axes > 1 ? Wrap(wrapT, FloorOf(at[1]), height) : 0;
-        const int image = axes > 2 ? Wrap(wrapR, FloorOf(at[2]), depth) : 0;
-        QuadOf(texels[i]) = compares ? Widen(Compare(level, object, row, column, at[2])) : read(image, row, column);
-    }
-    for (int i = 0; i < count && linear && !compares; ++i) {
-        const Quad at = QuadOf(places[i]) * sizes;
-        const Neighbours columns(wrapS, at[0], width);
-        const Neighbours rows = axes > 1 ? Neighbours(wrapT, at[1], height) : Neighbours();
-        auto mixRow = [&](int image, int row) {
-            return Mix(read(image, row, columns.index[0]), read(image, row, columns.index[1]), columns.part);
-        };
-        auto mixImage = [&](int image) {
-            return Mix(mixRow(image, rows.index[0]), mixRow(image, rows.index[1]), rows.part);
-        };
-        const Neighbours images = axes > 2 ? Neighbours(wrapR, at[2], depth) : Neighbours();
-        const Quad first = mixImage(images.index[0]);
-        QuadOf(texels[i]) = CutOff(axes > 2 ? Mix(first, mixImage(images.index[1]), images.part) : first);
-    }
+    return samplers[ComparesDepth(object) ? 2 : linear][axes - 1];
 }
 
 // ---- Faces ---------------------------------------------------------------------------------------------------------
 
-int LongestAxis(Quad direction) {
-    const float s = std::fabs(direction[0]), t = std::fabs(direction[1]), r = std::fabs(direction[2]);
-    return s > t && s > r ? 0 : t > s && t > r ? 1 : 2;
-}
+struct LongestAxis {
+    Whole isS, isT;
 
-// The face of a cube that a direction meets, and where.
-int FindFace(Quad direction, Quad& place) {
-    const float s = direction[0], t = direction[1], r = direction[2];
-    const int axis = LongestAxis(direction);
-    const bool positive = direction[axis] > 0;
-    const float across[3] = {positive ? -r : r, s, positive ? s : -s};
-    const float down[3] = {-t, positive ? r : -r, -t};
-    const float size = std::fabs(direction[axis]);
-    place = Quad{(across[axis] / size + 1) / 2, (down[axis] / size + 1) / 2};
-    return axis * 2 + !positive;
+    LongestAxis(Quad s, Quad t, Quad r) {
+        s = Abs(s), t = Abs(t), r = Abs(r);
+        isS = (s > t) & (s > r);
+        isT = (t > s) & (t > r);
+    }
+    template <class Value> Value Choose(Value ofS, Value ofT, Value ofR) const { return isS ? ofS : isT ? ofT : ofR; }
+};
+
+// The faces of a cube that four directions meet. They become places there.
+Whole FindFaces(Places& places, int first) {
+    const Quad s = QuadOf(places.on[0] + first), t = QuadOf(places.on[1] + first), r = QuadOf(places.on[2] + first);
+    const LongestAxis longest(s, t, r);
+    const Quad along = longest.Choose(s, t, r), size = Abs(along);
+    const Whole positive = along > 0;
+    const Quad across = longest.Choose(positive ? -r : r, s, positive ? s : -s);
+    const Quad down = longest.Choose(-t, positive ? r : -r, -t);
+    QuadOf(places.on[0] + first) = (across / size + 1) / 2;
+    QuadOf(places.on[1] + first) = (down / size + 1) / 2;
+    return longest.Choose(All(1), All(3), All(5)) + positive;
 }
 
 // ---- Levels --------------------------------------------------------------------------------------------------------
@@ -243,15 +311,22 @@ public:
         sizes = isCube ? Quad{half, half, half, 0}
                        : Quad{width, axes > 1 ? level.innerHeightF : 0, axes > 2 ? level.innerDepthF : 0, 0};
     }
-    // The squared number from a fragment with such coordinates to the next one, in the row or below.
-    float Squared(Quad coords) const {
-        const int divisor = isCube ? LongestAxis(coords) : 3;
-        const float w = coords[divisor] == 0 ? 0 : 1 / coords[divisor];
+    // The squared numbers from fragments with such coordinates to the next ones, in the row or below.
+    Quad Squared(const Quad (&coords)[4]) const {
+        const LongestAxis longest(coords[0], coords[1], coords[2]);
+        auto divisor = [&](Quad s, Quad t, Quad r, Quad q) { return isCube ? longest.Choose(s, t, r) : q; };
+        const Quad w = InverseOrZero(divisor(coords[0], coords[1], coords[2], coords[3]));
         auto square = [&](Quad to) {
-            const Quad texels = (to - coords * (w * to[divisor])) * w * sizes, squares = texels * texels;
-            return squares[0] + squares[1] + squares[2];
+            const Quad change = w * divisor(All(to[0]), All(to[1]), All(to[2]), All(to[3]));
+            Quad sum = {};
+#pragma GCC unroll 3
+            for (int axis = 0; axis < 3; ++axis) {
+                const Quad texels = (to[axis] - coords[axis] * change) * w * sizes[axis];
+                sum += texels * texels;
+            }
+            return sum;
         };
-        return bias * std::max(square(step), square(rowStep));
+        return bias * Max(square(step), square(rowStep));
     }
 
 private:
@@ -260,107 +335,97 @@ private:
     bool isCube;
 };
 
-// What a fragment takes: a level of a face, and so much of the next level.
-struct Sample {
-    int face, level;
-    bool linear;
-    float part;
-
-    bool IsLike(const Sample& other) const {
-        return face == other.face && level == other.level && linear == other.linear;
-    }
-};
-
-// The logarithm of the scale, exact at powers of two and a line between them.
-float LevelOfDetail(float rho2) {
-    const float bounded = std::min(rho2, 16777216.0f);
-    if (!(bounded >= 1)) {
-        return 0.5f * (bounded > 0 ? bounded - 1 : 0);
-    }
-    const int exponent = FloorLog2(uint32_t(bounded));
-    const float power = float(1 << exponent);
-    return 0.5f * (float(exponent) + (bounded - power) / power);
+// The logarithm of a scale of at least 1, exact at powers of two and a line between them.
+Quad LevelOfDetail(Quad rho2) {
+    const Whole exponentBits = Whole(rho2) & 0x7F800000;
+    const Quad power = Quad(exponentBits);
+    return 0.5f * (__builtin_convertvector((exponentBits >> 23) - 127, Quad) + (rho2 - power) / power);
 }
 
-Sample ChooseLevel(const TextureObject* object, float rho2) {
+// What a fragment takes, in one number: whether it mixes a level with the next one, and texels, the level, the face.
+constexpr int ChoiceNext = 1, ChoiceLinear = 2, ChoiceLevel = 4, ChoiceFace = 64;
+static_assert(MaxTextureLevels * ChoiceLevel <= ChoiceFace);
+
+// Also finds how much of the next level counts.
+Whole ChooseLevels(const TextureObject* object, Quad rho2, Quad& parts) {
     const TextureParams& params = object->params;
-    rho2 = std::min(std::max(rho2, object->minLodRho2), object->maxLodRho2);
-    const GLenum filter = rho2 <= object->lodCrossover ? params.magFilter : params.minFilter;
-    const bool linear = filter & 1, betweenLevels = filter & 2;  // as GL numbers them
-    const int base = params.baseLevel;
-    if (!IsMipmapFilter(filter)) {
-        return {0, base, linear, 0};
+    rho2 = Min(All(object->maxLodRho2), Max(All(object->minLodRho2), rho2));
+    const Whole isMagnified = rho2 <= object->lodCrossover;
+    Whole levels = All(params.baseLevel);
+    parts = Quad{};
+    if (IsMipmapFilter(params.minFilter)) {
+        const Quad lambda = LevelOfDetail(rho2), level = Min(float(params.baseLevel) + lambda, All(object->maxLevelF));
+        const bool betweenLevels = params.minFilter & 2;  // as GL numbers them
+        const Whole smaller = betweenLevels ? Floor(level) : lambda > 0.5f ? -1 - Floor(-0.5f - level) : levels;
+        levels = isMagnified ? levels : smaller;
+        if (betweenLevels) {
+            parts = isMagnified ? Quad{} : level - __builtin_convertvector(smaller, Quad);
+        }
     }
-    const float lambda = LevelOfDetail(rho2), level = std::min(float(base) + lambda, object->maxLevelF);
-    if (!betweenLevels) {
-        return {0, lambda > 0.5f ? int(std::ceil(level + 0.5f)) - 1 : base, linear, 0};
-    }
-    return {0, int(level), linear, level - float(int(level))};
+    const Whole linear = isMagnified ? All(int(params.magFilter & 1)) : All(int(params.minFilter & 1));
+    return levels * ChoiceLevel + linear * ChoiceLinear - (parts > 0) * ChoiceNext;
 }
 
-void SampleLevels(const TextureObject* object, const Sample* samples, const float (*places)[4], int count,
-                  float (*texels)[4]) {
-    const TextureLevel* level = &object->faces[samples->face][samples->level];
-    level->fetch(*level, object, samples->linear, places, count, texels);
-    if (std::none_of(samples, samples + count, [](const Sample& sample) { return sample.part > 0; })) {
-        return;  // there may be no next one
-    }
-    float next[MaxTextureRun][4];
-    ++level;
-    level->fetch(*level, object, samples->linear, places, count, next);
-    for (int i = 0; i < count; ++i) {
-        QuadOf(texels[i]) = CutOff(Mix(QuadOf(texels[i]), QuadOf(next[i]), samples[i].part));
+// Fragments that have made the same choice.
+void SampleLevels(const TextureObject* object, int choice, const float* parts, const Places& places, int start, int end,
+                  TexelBytes* texels) {
+    const LevelSampler sample = FindSampler(object, choice & ChoiceLinear);
+    const TextureLevel* level = object->faces[choice / ChoiceFace] + choice % ChoiceFace / ChoiceLevel;
+    sample(*level, object, places, start, end, texels);
+    if (choice & ChoiceNext) {
+        TexelBytes next[MaxTextureRun];
+        sample(level[1], object, places, start, end, next);
+        for (int i = start; i < end; ++i) {
+            texels[i] = CutOff(Mix(Widen(texels[i]), Widen(next[i]), parts[i]));
+        }
     }
 }
 
 }  // namespace
 
-void SampleTexture(GLContext* context, int unit, const float coords[4], const SpanState* span, int count,
-                   float (*texels)[4]) {
-    static constexpr float alone[4] = {};
+static constexpr SpanValues Standing = {};  // the steps of a fragment that stands alone
+
+// Takes all from one level.
+static void SampleTextureOneFilter(GLContext* context, int unit, const float coords[4], const SpanState* span,
+                                   int count, TexelBytes* texels) {
     const TextureObject* object = context->textures.current[unit];
-    const float* step = span ? span->step.texCoord[unit] : alone;
-    const TexelSteps steps(object, step, span ? span->rowStep.texCoord[unit] : alone,
+    Coordinates coordinates(coords, (span ? span->step : Standing).texCoord[unit]);
+    Places places;
+    for (int i = 0; i < count; i += 4, coordinates.Step()) {
+        places.Set(i, coordinates);
+    }
+    const LevelSampler sample = FindSampler(object, object->params.magFilter == GL_LINEAR);
+    sample(object->faces[0][object->params.baseLevel], object, places, 0, count, texels);
+}
+
+static void SampleTextureAnyFilter(GLContext* context, int unit, const float coords[4], const SpanState* span,
+                                   int count, TexelBytes* texels) {
+    const TextureObject* object = context->textures.current[unit];
+    const float* step = (span ? span->step : Standing).texCoord[unit];
+    const TexelSteps steps(object, step, (span ? span->rowStep : Standing).texCoord[unit],
                            context->raster.procs.unitLodScale[unit]);
     const bool isCube = object->dimension == 6, oneFilter = object->params.minFilter == object->params.magFilter;
-    Sample samples[MaxTextureRun] = {ChooseLevel(object, 0)};
-    float places[MaxTextureRun][4];
-    Quad at = QuadOf(coords);
-    for (int i = 0; i < count; ++i, at += QuadOf(step)) {
-        samples[i] = oneFilter ? samples[0] : ChooseLevel(object, steps.Squared(at));
-        Quad& place = QuadOf(places[i]);
-        place = at * (at[3] == 0 ? 0 : 1 / at[3]);
-        if (isCube) {
-            samples[i].face = FindFace(place, place);
-        }
+    Coordinates coordinates(coords, step);
+    Places places;
+    int32_t choices[MaxTextureRun];
+    float parts[MaxTextureRun];
+    for (int i = 0; i < count; i += 4, coordinates.Step()) {
+        places.Set(i, coordinates);
+        const Whole faces = isCube ? FindFaces(places, i) : Whole{};
+        const Quad rho2 = oneFilter ? Quad{} : steps.Squared(coordinates.at);
+        const Whole choice = ChooseLevels(object, rho2, QuadOf(parts + i)) + faces * ChoiceFace;
+        memcpy(choices + i, &choice, sizeof choice);
     }
     for (int end, start = 0; start < count; start = end) {
         end = start + 1;
-        while (end < count && samples[end].IsLike(samples[start])) {
+        while (end < count && choices[end] == choices[start]) {
             ++end;
         }
-        SampleLevels(object, samples + start, places + start, end - start, texels + start);
+        SampleLevels(object, choices[start], parts, places, start, end, texels);
     }
 }
 
-TexelFetch FindTexelFetch(int format) {
-    switch (format) {
-        case FormatLuminance8: return Fetch<Texels<FormatLuminance8, 1>>;
-        case FormatLuminanceAlpha8: return Fetch<Texels<FormatLuminanceAlpha8, 2>>;
-        case FormatRgb8: return Fetch<Texels<FormatRgb8, 3>>;
-        case FormatXrgb1555: return Fetch<Texels<FormatXrgb1555, 2>>;
-        case FormatRgba8: return Fetch<Texels<FormatRgba8, 4>>;
-        case FormatArgb4444: return Fetch<Texels<FormatArgb4444, 2>>;
-        case FormatAlpha8: return Fetch<Texels<FormatAlpha8, 1>>;
-        case FormatIntensity8: return Fetch<Texels<FormatIntensity8, 1>>;
-        case FormatIndex8: return Fetch<Texels<FormatIndex8, 1>>;
-        case FormatIndex16: return Fetch<Texels<FormatIndex16, 2>>;
-        case FormatDxt1: return Fetch<CompressedTexels<Dxt1>>;
-        case FormatDxt3: return Fetch<CompressedTexels<Dxt3>>;
-        case FormatDxt5: return Fetch<CompressedTexels<Dxt5>>;
-        case FormatDepth16: return Fetch<Texels<FormatDepth16, 2>>;
-        case FormatDepth24: return Fetch<Texels<FormatDepth24, 4>>;
-        case FormatDepth32: return Fetch<Texels<FormatDepth32, 4>>;
-        default: return Nop;
-    }
+TextureSampler FindTextureSampler(const TextureObject* object) {
+    const bool oneFilter = object->params.minFilter == object->params.magFilter;
+    return oneFilter && object->dimension != 6 ? SampleTextureOneFilter : SampleTextureAnyFilter;
 }

@@ -44,9 +44,8 @@ struct TextureLevel {
     int32_t componentBits[7];  // R, G, B, A, luminance, intensity, depth
     const TexelFormatDesc* format;
     TexelPlacement placement;
-    // What the level is at some places, from 0 to 1 on each axis: R, G, B, A from 0 to 255.
-    void (*fetch)(const TextureLevel&, const TextureObject*, bool linear, const float (*places)[4], int count,
-                  float (*texels)[4]);
+    // Reads texels by their numbers, counted with the border.
+    void (*fetch)(const TextureLevel&, const TextureObject*, const int32_t* numbers, int count, TexelBytes* texels);
 };
 
 // What glTexParameter sets; glPushAttrib saves it for each bound object.
