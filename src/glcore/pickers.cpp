@@ -191,10 +191,9 @@ void PickTextureProcs(GLContext* context) {
         object->effectiveBaseFormat = TextureBaseFormat(object);
         raster.unitEnv[unit] =
             FindTextureEnvProc(context->state.texture.units[unit].env.mode, object->effectiveBaseFormat);
-        raster.unitSample[unit] = FindTextureSampler(object);
+        raster.unitSample[unit] = FindTextureSampler(HasTexture(context, unit) ? object : nullptr);
         if (!HasTexture(context, unit)) {
             raster.unitEnv[unit] = Nop;
-            raster.unitSample[unit] = Nop;
         }
         raster.unitLodScale[unit] = std::exp2(2 * TextureLevelBias(context, unit));
     }

@@ -70,7 +70,7 @@ enum class FogMethod : uint8_t { None, Vertices, Factors, Distances };
 FogMethod FindFogMethod(const GLContext*);
 void ApplyFog(GLContext*, Fragment*, float eyeDistance);
 
-// What samples an object with its parameters as they are.
+// What samples an object with its parameters as they are; null for a unit that has none.
 TextureSampler FindTextureSampler(const TextureObject*);
 
 // What reads a level of a layout, by its number.

@@ -143,7 +143,7 @@ static void TextureIndexes(GLContext* context, float (*colors)[4], int count, co
                            const SpanState* span) {
     for (int unit = 0; unit < context->textures.activeCount; ++unit) {
         if (HasTexture(context, unit) && context->textures.current[unit]->effectiveBaseFormat == GL_COLOR_INDEX) {
-            TexelBytes texels[MaxTextureRun] = {};
+            TexelBytes texels[MaxTextureRun];
             context->raster.procs.unitSample[unit](context, unit, coords[unit], span, count, texels);
             for (int i = 0; i < count; ++i) {
                 colors[i][0] = texels[i].b[0];
@@ -171,7 +171,6 @@ void TextureFragments(GLContext* context, float (*colors)[4], int count, const f
         blend.primaries = primaries;
     }
     for (int unit = 0; unit < blend.units; ++unit) {
-        memset(blend.texels[unit], 0, sizeof blend.texels[unit]);
         procs.unitSample[unit](context, unit, coords[unit], span, count, blend.texels[unit]);
     }
     for (blend.unit = 0; blend.unit < blend.units; ++blend.unit) {

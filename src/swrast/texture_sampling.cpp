@@ -155,17 +155,17 @@ TexelBytes BorderOf(const TextureObject* object) {
 
 // Reads the texels of some fragments. Numbers below 0 stand for the border colour.
 void ReadTexels(const TextureLevel& level, const TextureObject* object, bool reachesBorder, const int32_t* numbers,
-                int start, int end, TexelBytes* texels) {
-    for (int next; start < end; start = next) {
+                int count, TexelBytes* texels) {
+    for (int end, start = 0; start < count; start = end) {
         const bool isBorder = numbers[start] < 0;
-        next = reachesBorder ? start + 1 : end;
-        while (next < end && (numbers[next] < 0) == isBorder) {
-            ++next;
+        end = reachesBorder ? start + 1 : count;
+        while (end < count && (numbers[end] < 0) == isBorder) {
+            ++end;
         }
         if (isBorder) {
-            std::fill(texels + start, texels + next, BorderOf(object));
+            std::fill(texels + start, texels + end, BorderOf(object));
         } else {
-            level.fetch(level, object, numbers + start, next - start, texels + start);
+            level.fetch(level, object, numbers + start, end - start, texels + start);
         }
     }
 }
@@ -194,7 +194,7 @@ template <int Axes> void SampleNearest(const TextureLevel& level, const TextureO
     int32_t numbers[MaxTextureRun];
     const Grid<Axes> grid(level, object, false);
     FindNearest(grid, places, start, end, numbers);
-    ReadTexels(level, object, grid.reachesBorder, numbers, start, end, texels);
+    ReadTexels(level, object, grid.reachesBorder, numbers + start, end - start, texels + start);
 }
 
 template <int Axes> void SampleCompared(const TextureLevel& level, const TextureObject* object, const Places& places,
@@ -214,19 +214,20 @@ TexelBytes CutOff(Quad texel) {
     return Load<TexelBytes>(&bytes);
 }
 
-// The texels around a place, of which each axis doubles the number.
+// The texels around each place, of which every axis doubles the number: first those on the lower sides of all places.
 template <int Axes> struct Neighbours {
     static constexpr int Count = 1 << Axes;
-    int32_t numbers[Count][MaxTextureRun];
-    TexelBytes texels[Count][MaxTextureRun];
-    float parts[Axes][MaxTextureRun];  // how much the second one on an axis counts
+    int places;
+    int32_t numbers[Count * MaxTextureRun];
+    TexelBytes texels[Count * MaxTextureRun];
+    float parts[Axes][MaxTextureRun];  // how much the upper side of an axis counts
 
-    template <int Remaining = Axes> Quad MixAt(int i, int first = 0) const {
+    template <int Remaining = Axes> Quad MixAt(int place, int side = 0) const {
         if constexpr (Remaining == 0) {
-            return Widen(texels[first][i]);
+            return Widen(texels[side * places + place]);
         } else {
             constexpr int axis = Remaining - 1;
-            return Mix(MixAt<axis>(i, first), MixAt<axis>(i, first + (1 << axis)), parts[axis][i]);
+            return Mix(MixAt<axis>(place, side), MixAt<axis>(place, side + (1 << axis)), parts[axis][place]);
         }
     }
 };
@@ -234,13 +235,15 @@ template <int Axes> struct Neighbours {
 template <int Axes> void SampleLinear(const TextureLevel& level, const TextureObject* object, const Places& places,
                                       int start, int end, TexelBytes* texels) {
     const Grid<Axes> grid(level, object, true);
+    const int first = start & ~3;
     Neighbours<Axes> neighbours;
-    for (int i = start & ~3; i < end; i += 4) {
+    neighbours.places = (end - first + 3) & ~3;
+    for (int i = 0; i < neighbours.places; i += 4) {
         Whole distances[Axes][2];
 #pragma GCC unroll 3
         for (int axis = 0; axis < Axes; ++axis) {
             const Axis& along = grid.axes[axis];
-            const Quad place = along.Place(QuadOf(places.on[axis] + i));
+            const Quad place = along.Place(QuadOf(places.on[axis] + first + i));
             const Whole index = Floor(place);
             QuadOf(neighbours.parts[axis] + i) = place - __builtin_convertvector(index, Quad);
             distances[axis][0] = along.Distance(index);
@@ -253,14 +256,13 @@ template <int Axes> void SampleLinear(const TextureLevel& level, const TextureOb
             for (int axis = 0; axis < Axes; ++axis) {
                 number += distances[axis][k >> axis & 1];
             }
-            memcpy(neighbours.numbers[k] + i, &number, sizeof number);
+            memcpy(neighbours.numbers + k * neighbours.places + i, &number, sizeof number);
         }
     }
-    for (int k = 0; k < neighbours.Count; ++k) {
-        ReadTexels(level, object, grid.reachesBorder, neighbours.numbers[k], start, end, neighbours.texels[k]);
-    }
+    ReadTexels(level, object, grid.reachesBorder, neighbours.numbers, neighbours.Count * neighbours.places,
+               neighbours.texels);
     for (int i = start; i < end; ++i) {
-        texels[i] = CutOff(neighbours.MixAt(i));
+        texels[i] = CutOff(neighbours.MixAt(i - first));
     }
 }
 
@@ -425,7 +427,14 @@ static void SampleTextureAnyFilter(GLContext* context, int unit, const float coo
     }
 }
 
+static void SampleNothing(GLContext*, int, const float*, const SpanState*, int count, TexelBytes* texels) {
+    std::fill_n(texels, count, TexelBytes());
+}
+
 TextureSampler FindTextureSampler(const TextureObject* object) {
+    if (!object) {
+        return SampleNothing;
+    }
     const bool oneFilter = object->params.minFilter == object->params.magFilter;
     return oneFilter && object->dimension != 6 ? SampleTextureOneFilter : SampleTextureAnyFilter;
 }

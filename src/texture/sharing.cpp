@@ -1,5 +1,6 @@
 // Textures that several contexts use.
 #include "glcore/glcore.h"
+#include "swrast/swrast.h"
 #include "texture/texture.h"
 
 TextureReading::TextureReading(GLContext* context) : SharedTexturesLock(context) {
@@ -9,7 +10,7 @@ TextureReading::TextureReading(GLContext* context) : SharedTexturesLock(context)
     PickTextureProcs(context);
     for (int unit = 0; unit < context->textures.activeCount; ++unit) {
         if (!IsTextureComplete(context->textures.current[unit])) {
-            context->raster.procs.unitSample[unit] = Nop;
+            context->raster.procs.unitSample[unit] = FindTextureSampler(nullptr);
         }
     }
 }
