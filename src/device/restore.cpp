@@ -27,12 +27,10 @@ void FollowDisplayMode(DrawableBuffers* buffers) {
         (display.dwRBitMask == visual.redMask && int(display.dwRGBBitCount) == visual.colorBits) || !visual.rgba) {
         return;
     }
+    // The pixel format of that number may have another depth now; the window's contexts keep theirs.
     PixelFormatAttribs attribs;
-    if (DescribePixelFormatAttribs(drawable->dc, &attribs, drawable->pixelFormat)) {
-        BuildVisual(&buffers->visual, attribs);
-    } else {  // the mode has no such pixel format
-        buffers->visual.sampleBuffers = 0;
-    }
+    const bool exists = DescribePixelFormatAttribs(drawable->dc, &attribs, drawable->pixelFormat);
+    buffers->visual.sampleBuffers = exists ? attribs.sampleBuffers : 0;
     FollowDisplayFormat(&buffers->visual, display);
     UpdateContextsVisual(drawable);
     for (WglContextRecord* record = drawable->attached; record; record = record->nextOnDrawable) {

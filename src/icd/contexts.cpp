@@ -142,6 +142,10 @@ const DispatchTable* WINAPI DrvSetContext(HDC dc, DHGLRC handle, void(WINAPI* se
     if (record->pixelFormat != (drawable ? drawable->pixelFormat : GetPixelFormat(dc))) {
         return refuse(ERROR_INVALID_PIXEL_FORMAT);
     }
+    // Between two display modes a number may mean another depth.
+    if (drawable && record->visual.depthBits != drawable->buffers.visual.depthBits) {
+        return refuse(ERROR_INVALID_PIXEL_FORMAT);
+    }
     if (!drawable) {
         drawable = CreateDrawable(dc, window, *record);
     }
@@ -191,6 +195,9 @@ DHGLRC WINAPI DrvCreateLayerContext(HDC dc, int) {
         return 0;
     }
     BuildVisual(&record->visual, attribs);
+    if (const DrawableRecord* drawable = FindDrawable(dc, WindowFromDC(dc))) {
+        record->visual = drawable->buffers.visual;  // as it was made, perhaps in another display mode
+    }
     record->handle = ++lastHandle;
     record->ownerThread = NoThread;
     const DWORD type = GetObjectType(dc);

@@ -160,6 +160,28 @@ TEST(Surfaces, SurviveEveryDisplayMode) {
     EXPECT_EQ(window.ScreenPixel(9, 9), 0xFFFFFFu);
 }
 
+// Games are offered the deepest formats first, but only on a screen of 32 bits: there the same number has another depth.
+TEST(Surfaces, KeepTheirDepthInEveryDisplayMode) {
+    Sim::SetChip(7);
+    TestWindow window({.className = "UNREALTOURNAMENT", .pixelFormat = 2});
+    for (const Sim::ScreenFormat format : {Sim::ScreenFormat::Rgb565, Sim::ScreenFormat::Xrgb8888}) {
+        Sim::ChangeScreenMode(1024, 768, format);
+        PumpMessages();
+        const HGLRC newer = wglCreateContext(window.dc);
+        for (const HGLRC context : {window.context, newer}) {
+            ASSERT_TRUE(wglMakeCurrent(window.dc, context));
+            glEnable(GL_DEPTH_TEST);
+            glClear(GL_COLOR_BUFFER_BIT | GL_DEPTH_BUFFER_BIT);
+            glRectf(-1, -1, 1, 1);
+            float depth = 0;
+            glReadPixels(200, 200, 1, 1, GL_DEPTH_COMPONENT, GL_FLOAT, &depth);
+            EXPECT_NEAR(depth, 0.5, 1e-4);
+        }
+        wglMakeCurrent(window.dc, window.context);
+        wglDeleteContext(newer);
+    }
+}
+
 TEST(Surfaces, FollowTheWindow) {
     TestWindow window({.client = {100, 50, 740, 530}});
     DrawFrame(window, 1, 0, 0);
