@@ -464,21 +464,28 @@ void HwClearDepth(SwDepthBuffer* buffer) {
 
 // ---- glClear -------------------------------------------------------------------------------------------------------
 
-// Whether another program had the screen since the last swap, asked once a frame.
-static bool IsFrameLost(DrawableBuffers* buffers) {
+// Whether another program had the screen meanwhile. Another window of this process may have made the front buffer anew
+// already.
+static bool CanRestoreSurfaces(DrawableBuffers* buffers) {
     const DrawableLock lock(buffers);
-    return std::exchange(buffers->frameStarts, false) && buffers->front.surface &&
-           buffers->front.surface->IsLost() != DD_OK;
+    const auto isLost = [](const BufferRecord& record) { return record.surface && record.surface->IsLost() != DD_OK; };
+    return (isLost(buffers->front) || isLost(buffers->back)) && !SurfacesAreTaken();
 }
 
-void PrepareHwClear(GLContext* context) {
-    if (IsFrameLost(context->buffers.drawable)) {  // at the next swap it would be too late for all that is drawn now
-        RestoreDrawableSurfaces(context->buffers.drawable);
-    }
+void BeginClears(GLContext* context) {
     PrepareOperation(context);
     TakeUpNewBuffers(context);
     ValidatePending(context);
     TellOwnBuffers(context);
+}
+
+void PrepareHwClear(GLContext* context) {
+    const CommandQueue& queue = context->device.queue;
+    const bool frameStarts = queue.cursor == queue.base;  // at its end it would be too late for what is drawn now
+    if (frameStarts && CanRestoreSurfaces(context->buffers.drawable)) {
+        RestoreDrawableSurfaces(context->buffers.drawable);
+    }
+    BeginClears(context);
 }
 
 GLbitfield ClearPackedDepthStencil(GLContext* context, GLbitfield mask) {

@@ -8,6 +8,9 @@ void HwClearFront(SwColorBuffer* buffer);
 void HwClearBack(SwColorBuffer* buffer);
 void HwClearDepth(SwDepthBuffer* buffer);
 
+// What PrepareHwClear does when no surface is lost.
+void BeginClears(GLContext* context);
+
 // Makes both images of a flip chain black, before there is any state.
 void ClearFlipImages(GLContext* context);
 

@@ -357,9 +357,8 @@ static void EmptyQueue(DeviceState& device) {
     device.fullStateRequest = true;
 }
 
-// Another program has the screen, and with it the memory of the surfaces. It may still take them between this question
-// and the end of a submission: that gap is the display driver's to close.
-static bool SurfacesAreTaken() {
+// It may still take them between this question and the end of a submission: that gap is the display driver's to close.
+bool SurfacesAreTaken() {
     return GetPrimaryDDraw()->TestCooperativeLevel() == DDERR_EXCLUSIVEMODEALREADYSET;
 }
 

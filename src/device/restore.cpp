@@ -1,5 +1,6 @@
 // After the display mode changed, or another program had the screen: every surface of a window is lost.
 #include "context/context.h"
+#include "device/clears.h"
 #include "device/surfaces.h"
 #include "glcore/glcore.h"
 #include "swrast/swrast.h"
@@ -48,7 +49,7 @@ void RestoreDrawableSurfaces(DrawableBuffers* buffers) {
     if (current->buffers.drawable == buffers && buffers->visual.hasDepth && !insideBegin) {
         // At once: the caller may be about to draw by the processor.
         ValidatePending(current);
-        PrepareHwClear(current);
+        BeginClears(current);
         current->buffers.depth.clear(&current->buffers.depth);
         current->procs.finishEngine(current);
     }

@@ -87,7 +87,6 @@ struct DrawableBuffers {
     uint32_t coarseZMode;  // the form of the coarse depth buffers, as Chosen.coarseZMode
     bool depthLocked, stencilSharesLock;
     bool imageLost;       // what was drawn went with its surfaces
-    bool frameStarts;     // since the last swap nothing was cleared
     bool stencilInDepth;  // a context uses stencil: the depth buffer's words have room for it
     uint32_t clipRectCount;
     RECT* clipRects;  // in client coordinates

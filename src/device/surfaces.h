@@ -54,6 +54,8 @@ void FollowWindowBuffers(GLContext* context);
 
 // ---- Lost surfaces -------------------------------------------------------------------------------------------------
 
+// Another program has the screen, and with it the memory of the surfaces.
+bool SurfacesAreTaken();
 // Gives a drawable and its contexts the colours of the display mode, when that changed.
 void FollowDisplayMode(DrawableBuffers* buffers);
 

@@ -322,7 +322,6 @@ BOOL WINAPI DrvSwapBuffers(HDC dc) {
     const bool presented = drawable->swap(drawable);
     DrawableLock lock(&drawable->buffers);
     drawable->swapRegion->rdh.nCount = 0;
-    drawable->buffers.frameStarts = true;
     return presented;
 }
 
