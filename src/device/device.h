@@ -225,7 +225,8 @@ void FsaaResolveForPixels(GLContext* context);
 
 // ---- Clears --------------------------------------------------------------------------------------------------------
 
-// Brings the command stream to a point where clears may follow: nothing open, the engine's state known.
+// Brings the command stream to a point where clears may follow: nothing open, the engine's state known. Restores the
+// surfaces first when they are lost.
 void PrepareHwClear(GLContext* context);
 // Clears depth and stencil together where they share their words; answers the mask of what is left to clear.
 GLbitfield ClearPackedDepthStencil(GLContext* context, GLbitfield mask);

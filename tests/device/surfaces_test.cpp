@@ -434,12 +434,19 @@ TEST(Surfaces, WaitForTheScreen) {
 
 // A program may draw only when it is asked to.
 TEST(Surfaces, AreThereForTheFirstFrameAfterAnotherProgramHadTheScreen) {
-    TestWindow window;
-    DrawFrame(window, 1, 0, 0);
+    const TestWindow first, second({.client = {400, 50, 500, 150}, .className = "Other"});
+    const auto drawFrames = [&](float red) {
+        for (const TestWindow* window : {&first, &second}) {
+            wglMakeCurrent(window->dc, window->context);
+            DrawFrame(*window, red, 1, 0);
+        }
+    };
+    drawFrames(1);
     Sim::SetScreenOwnedByOther(true);
     Sim::SetScreenOwnedByOther(false);
-    DrawFrame(window, 0, 1, 0);
-    EXPECT_EQ(window.ScreenPixel(9, 9), 0x00FF00u);
+    drawFrames(0);
+    EXPECT_EQ(first.ScreenPixel(9, 9), 0x00FF00u);
+    EXPECT_EQ(second.ScreenPixel(9, 9), 0x00FF00u);
 }
 
 // ---- Surfaces that can't be had ------------------------------------------------------------------------------------
