@@ -136,6 +136,7 @@ void DeriveRasterModes(GLContext* context);
 void ValidateVertexProcs(GLContext* context);
 // What the processor draws into the buffers with.
 void ValidateBuffers(GLContext* context);
+void BuildTestTables(GLContext* context);  // those of the processor's alpha and stencil tests
 // The part of it that depends on the format of their pixels.
 void PickPixelStores(GLContext* context);
 

@@ -197,16 +197,20 @@ void PickPixelStores(GLContext* context) {
 void ValidateBuffers(GLContext* context) {
     PickDrawBufferProcs(context);
     PickColorBuffers(context);
+    PickFragmentStoreProcs(context);
+}
+
+void BuildTestTables(GLContext* context) {
     if (context->visual.hasStencil) {
         BuildStencilTables(context);
     }
     BuildAlphaTestTable(context);
-    PickFragmentStoreProcs(context);
 }
 
 static void PreparePixels(GLContext* context) {
     context->procs.finishEngine(context);
     ValidateBuffers(context);
+    BuildTestTables(context);
     PickTextureProcs(context);
     PickBlendProcs(context);
     PickDepthTestProc(context);

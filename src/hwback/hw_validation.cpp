@@ -162,6 +162,9 @@ void ValidateHwState(GLContext* context) {
             ValidateBuffers(context);
             UpdateCullVertexPosition(context);
         }
+        if (ProcessorDrawsSome(context)) {
+            BuildTestTables(context);
+        }
         if (Changed(context, DIRTY_VIEWPORT | DIRTY_SCISSOR | DIRTY_POLYGON_OFFSET)) {
             ValidatePlacement(context);
         }
