@@ -85,6 +85,13 @@ template <class Elements> static bool HaveOtherW(const ArrayState& arrays, const
     }
 }
 
+// What vertices from arrays may need: materials don't change between them, and validation finds their q.
+static uint32_t PossibleNeeds(const GLContext* context) {
+    const ArrayState& arrays = context->arrays;
+    const bool hidesEdges = arrays.client.enabledMask & ArrayEdgeFlag || !context->geometry.edgeFlagBit;
+    return (arrays.placesHaveW ? NeedPlaceW : 0u) | (hidesEdges ? NeedHiddenEdges : 0u);
+}
+
 // False when the state or an array needs more than copies.
 template <class Elements> static bool DrawDirectly(GLContext* context, GLenum mode, const Elements& elements) {
     if (!context->hw.copiesAttribs || Config.disableFastCopy || !CurrentWords(context).writeRange) {
@@ -117,6 +124,10 @@ struct Exec {
         const ArrayState& arrays = context->arrays;
         if (!Exist(arrays, elements)) {
             return;
+        }
+        if (context->hw.recent.needs) {
+            ForgetPrimitiveNeeds(context, elements.count, PossibleNeeds(context));
+            ValidatePending(context);
         }
         if (arrays.placesHaveW && !context->hw.softwareTnl && HaveOtherW(arrays, elements)) {
             NotePrimitiveNeed(context, NeedPlaceW);

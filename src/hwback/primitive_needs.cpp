@@ -1,14 +1,18 @@
 // What primitives need that the chip can't do: the driver transforms from there on, until they have done without it for
 // a while.
+#include <algorithm>
+
 #include "glcore/glcore.h"
 #include "hwback/validators.h"
 
-// Vertices. The driver's transform of so many costs more than changing hands twice.
-constexpr int Patience = 500;
+// Vertices. The driver's transform of so many costs as much as changing hands twice.
+constexpr int Patience = 100;
 
 bool NotePrimitiveNeed(GLContext* context, PrimitiveNeed need) {
     RecentNeeds& recent = context->hw.recent;
-    recent.seen |= need;
+    for (int i = 0; i < PrimitiveNeedCount; ++i) {
+        recent.verticesSince[i] = need >> i & 1 ? 0 : recent.verticesSince[i];
+    }
     if (recent.needs & need) {
         return false;
     }
@@ -19,31 +23,45 @@ bool NotePrimitiveNeed(GLContext* context, PrimitiveNeed need) {
     return !context->hw.softwareTnl;
 }
 
-void ReviewPrimitiveNeeds(GLContext* context, const Vertex* vertices, int count) {
-    RecentNeeds& recent = context->hw.recent;
+static uint32_t FindNeeds(const GLContext* context, const Vertex* vertices, int count) {
+    uint32_t needs = 0;
     for (const Vertex* vertex = vertices; vertex < vertices + count; ++vertex) {
-        recent.seen |= vertex->object[3] != 1 ? NeedPlaceW : 0u;
-        recent.seen |= vertex->flags & VertexEdge ? 0u : NeedHiddenEdges;
+        needs |= vertex->object[3] != 1 ? NeedPlaceW : 0u;
+        needs |= vertex->flags & VertexEdge ? 0u : NeedHiddenEdges;
         for (int unit = 0; unit < context->textures.activeCount; ++unit) {
-            recent.seen |= vertex->texCoord[unit][3] != 1 ? NeedTextureQ : 0u;
+            needs |= vertex->texCoord[unit][3] != 1 ? NeedTextureQ : 0u;
         }
     }
-    recent.vertices += count;
-    if (recent.vertices < Patience) {
-        return;
+    return needs;
+}
+
+void ReviewPrimitiveNeeds(GLContext* context, const Vertex* vertices, int count) {
+    RecentNeeds& recent = context->hw.recent;
+    const uint32_t seen = FindNeeds(context, vertices, count);
+    for (int i = 0; i < PrimitiveNeedCount; ++i) {
+        int32_t& since = recent.verticesSince[i];
+        since = seen >> i & 1 ? 0 : std::min(since + count, Patience);
+        if (recent.needs >> i & 1 && since == Patience) {
+            MarkDirty(context, DIRTY_GENERIC);
+        }
     }
-    if (recent.needs & ~recent.seen) {
+}
+
+void ForgetPrimitiveNeeds(GLContext* context, int vertices, uint32_t kept) {
+    RecentNeeds& recent = context->hw.recent;
+    if (recent.needs & ~kept && vertices >= Patience) {
+        recent.needs &= kept;
         MarkDirty(context, DIRTY_GENERIC);
-    } else {
-        recent.seen = 0;
-        recent.vertices = 0;
     }
 }
 
 void UpdatePrimitiveNeeds(GLContext* context) {
     RecentNeeds& recent = context->hw.recent;
-    if (recent.vertices >= Patience && context->validation.beginState != InsideBegin) {
-        recent = {.needs = recent.needs & recent.seen};
+    for (int i = 0; i < PrimitiveNeedCount && context->validation.beginState != InsideBegin; ++i) {
+        if (recent.verticesSince[i] == Patience) {
+            recent.needs &= ~(1u << i);
+            recent.verticesSince[i] = 0;
+        }
     }
     if (context->hw.look.frontMode != GL_FILL && !context->geometry.edgeFlagBit) {
         recent.needs |= NeedHiddenEdges;

@@ -108,12 +108,12 @@ enum PrimitiveNeed : uint32_t {
     NeedPlaceW = 4,       // other than 1
     NeedTextureQ = 8,     // the same, of some unit; newer chips only need more room for it
 };
+constexpr int PrimitiveNeedCount = 4;
 
 // The driver transforms for as long as vertices go on needing it.
 struct RecentNeeds {
-    uint32_t needs;  // PrimitiveNeed
-    uint32_t seen;   // those of the vertices that are counted
-    int32_t vertices;
+    uint32_t needs;                             // PrimitiveNeed
+    int32_t verticesSince[PrimitiveNeedCount];  // that have done without each
 };
 
 struct HwState {

@@ -346,7 +346,8 @@ void ExpectSameByElement(GLsizei count) {
         glEnd();
     });
     EXPECT_NE(expected.Count(0), Size * Size);
-    EXPECT_EQ(PictureOf([=] { glDrawArrays(GL_TRIANGLE_STRIP, 0, count); }), expected);
+    const Picture picture = PictureOf([=] { glDrawArrays(GL_TRIANGLE_STRIP, 0, count); });
+    EXPECT_EQ(Difference(picture, expected, 0, 0, Size), 0);  // who transforms may change, and rounds colours
 }
 
 template <class T> void DrawWithType(GLenum type, double largest) {

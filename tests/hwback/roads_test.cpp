@@ -399,10 +399,13 @@ TEST_P(Roads, LeadLinesToTheLastPixelOfTheWindow) {
     }
 }
 
-bool ChipTransforms() {
-    glRecti(0, 0, 1, 1);
+bool ChipTransformed() {
     glFinish();
     return Sim::Register(0x8AE8) & 0x2000;
+}
+bool ChipTransforms() {
+    glRecti(0, 0, 1, 1);
+    return ChipTransformed();
 }
 
 uint32_t VertexSize() {
@@ -428,6 +431,9 @@ TEST_P(Roads, LeadBackToTheChip) {
     };
     const TestWindow window({.client = {0, 0, 64, 64}});
     SetImage(GL_TEXTURE_2D, 4);
+    const std::vector<float> places(2 * 120);
+    glVertexPointer(2, GL_FLOAT, 0, places.data());
+    glEnableClientState(GL_VERTEX_ARRAY);
     for (const auto& need : needs) {
         SCOPED_TRACE(need.name);
         (need.lit ? glEnable : glDisable)(GL_LIGHTING);
@@ -435,17 +441,25 @@ TEST_P(Roads, LeadBackToTheChip) {
         glPolygonMode(GL_FRONT_AND_BACK, need.outlined ? GL_LINE : GL_FILL);
         ASSERT_TRUE(ChipTransforms());
         const uint32_t size = VertexSize();
-        glBegin(GL_TRIANGLES);
-        for (int vertex = 0; vertex < 3; ++vertex) {
-            need.inside(vertex);
-            glVertex2i(vertex & 1, vertex >> 1);
-        }
-        glEnd();
-        EXPECT_TRUE(!ChipTransforms() || VertexSize() > size);
-        for (int i = 0; i < 300; ++i) {
+        const auto drawNeedy = [&] {
+            glBegin(GL_TRIANGLES);
+            for (int vertex = 0; vertex < 3; ++vertex) {
+                need.inside(vertex);
+                glVertex2i(vertex & 1, vertex >> 1);
+            }
+            glEnd();
+            EXPECT_TRUE(!ChipTransforms() || VertexSize() > size);
+        };
+        drawNeedy();
+        for (int i = 0; i < 30; ++i) {
             glRecti(0, 0, 1, 1);
         }
         EXPECT_TRUE(ChipTransforms());
+        EXPECT_EQ(VertexSize(), size);
+
+        drawNeedy();
+        glDrawArrays(GL_TRIANGLES, 0, 120);  // has no such needs, and is worth the way back
+        EXPECT_TRUE(ChipTransformed());
         EXPECT_EQ(VertexSize(), size);
     }
 }
@@ -458,8 +472,7 @@ TEST_P(Roads, FollowOnlyWhatIsInUse) {
         glEnableClientState(GL_VERTEX_ARRAY);
         glDrawArrays(GL_POINTS, 0, count);
         glDisableClientState(GL_VERTEX_ARRAY);
-        glFinish();
-        return (Sim::Register(0x8AE8) & 0x2000) != 0;
+        return ChipTransformed();
     };
     EXPECT_TRUE(chipDraws(3));
     glFogi(GL_FOG_COORDINATE_SOURCE_EXT, GL_FOG_COORDINATE_EXT);
