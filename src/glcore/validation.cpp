@@ -173,8 +173,9 @@ void ValidateVertexProcs(GLContext* context) {
     DeriveNeedMasks(context);
     ValidateLighting(context);
     PickTexGenProcs(context);
-    if (context->renderMode == GL_SELECT) {  // places and depths are all that counts
-        context->geometry.needs.front = context->geometry.needs.back = 0;
+    if (context->renderMode == GL_SELECT) {  // places and depths are all that counts, and what cuts them
+        NeedMasks& needs = context->geometry.needs;
+        needs.front = needs.back = context->state.enable.clipPlanes ? VertexEyePosition : 0u;
     }
     PickRunProcs(context);
 }

@@ -118,6 +118,26 @@ TEST_P(Picking, FindsALitSphereOnceByEveryRoad) {
     }
 }
 
+TEST_P(Picking, TellsTheDepthsThatThePlanesOfTheProgramLeave) {
+    TestWindow window({.client = {0, 0, 100, 100}});
+    constexpr double leftHalf[] = {-1, 0, 0, 0};
+    glClipPlane(GL_CLIP_PLANE2, leftHalf);
+    glEnable(GL_CLIP_PLANE2);
+    GLuint hits[4] = {};
+    glSelectBuffer(4, hits);
+    glRenderMode(GL_SELECT);
+    glInitNames();
+    glPushName(1);
+    glBegin(GL_TRIANGLES);  // its depth grows from left to right
+    glVertex3f(-0.8f, -0.8f, -0.8f);
+    glVertex3f(0.8f, 0, 0.8f);
+    glVertex3f(-0.8f, 0.8f, -0.8f);
+    glEnd();
+    EXPECT_EQ(glRenderMode(GL_RENDER), 1);
+    EXPECT_NEAR(hits[1] / 4294967296.0, 0.1, 0.001);
+    EXPECT_NEAR(hits[2] / 4294967296.0, 0.5, 0.001);
+}
+
 TEST_P(Picking, FeedsBackWhatWouldBeDrawn) {
     TestWindow window({.client = {0, 0, 100, 100}});
     glMatrixMode(GL_PROJECTION);
