@@ -182,8 +182,7 @@ void DumpFrameInfo(DumpEvent event);
 // Makes the drawable's buffers anew, for its present size and the present display mode.
 bool ValidateDrawableBuffers(DrawableBuffers* buffers);
 // After a change of the viewport or the scissor box: also takes up a window that was resized meanwhile.
-bool HwApplyViewport(GLContext* context);
-void HwApplyScissor(GLContext* context);
+void HwApplyViewport(GLContext* context);
 // The process's address of video memory's first byte: chip addresses count from there.
 uint32_t GetPrimaryOffset();
 inline uint32_t AddressWord(const void* address) {

@@ -170,8 +170,8 @@ bool MakeCurrentHw(GLContext* context) {
     }
     if (device.procsReady) {
         FollowWindowBuffers(context);
-        FollowColorFormat(context);             // the display mode may have changed meanwhile
-        context->procs.applyViewport(context);  // and the scissor box
+        FollowColorFormat(context);  // the display mode may have changed meanwhile
+        HwApplyViewport(context);    // and the scissor box
         MarkDirty(context, DIRTY_SCISSOR | DIRTY_VIEWPORT | DIRTY_PROGRAM);  // which others may have changed
     } else {
         SetupContextBuffersHw(context);
@@ -215,14 +215,9 @@ bool NotifyResizeHw(GLContext* context) {
     return true;
 }
 
-bool HwApplyViewport(GLContext* context) {
+void HwApplyViewport(GLContext* context) {
     if (DrawableBuffers* drawable = context->buffers.drawable) {
         RefreshDrawable(drawable->owner);
-        return NotifyResizeHw(context);
+        NotifyResizeHw(context);
     }
-    return false;
-}
-
-void HwApplyScissor(GLContext* context) {
-    HwApplyViewport(context);
 }

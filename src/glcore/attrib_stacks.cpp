@@ -50,10 +50,6 @@ static void CopyCurrent(AttribState& to, const AttribState& from) {
 
 static void CopyNothing(AttribState&, const AttribState&) {}
 
-static void CurrentRestored(GLContext* context) {
-    ColorMaterialChanged(context);
-}
-
 // Stencil lies in the depth buffer from its first use on, which may have been another context's.
 static void StencilRestored(GLContext* context) {
     if (context->state.enable.bits & EnableStencilTest || context->state.stencil.clear != 0) {
@@ -65,16 +61,11 @@ static void TransformRestored(GLContext* context) {
     context->hw.dirty |= REG_DIRTY_NORMAL_MATRIX;  // it rescales
 }
 
-static void ScissorRestored(GLContext* context) {
-    context->procs.applyScissor(context);
-}
-
 static void EnablesRestored(GLContext* context) {
     TransformRestored(context);
     StencilRestored(context);
     ColorMaterialChanged(context);
-    ComputeClipBox(context);
-    ScissorRestored(context);
+    HwApplyViewport(context);
 }
 
 static void LightingRestored(GLContext* context) {
@@ -87,7 +78,7 @@ static void LightingRestored(GLContext* context) {
 }
 
 static void ViewportRestored(GLContext* context) {
-    context->procs.applyViewport(context);
+    HwApplyViewport(context);
     ReapplyDepthRange(context);
 }
 
@@ -103,7 +94,7 @@ static constexpr AttribGroup Groups[] = {
     {GL_ACCUM_BUFFER_BIT, CopyAccum, 0, 0, Nop},
     {GL_COLOR_BUFFER_BIT, Copy<&AttribState::colorBuffer>,
      EnableAlphaTest | EnableBlend | EnableIndexLogicOp | EnableDither | EnableColorLogicOp, DIRTY_BLEND, Nop},
-    {GL_CURRENT_BIT, CopyCurrent, 0, 0, CurrentRestored},
+    {GL_CURRENT_BIT, CopyCurrent, 0, 0, ColorMaterialChanged},
     {GL_DEPTH_BUFFER_BIT, Copy<&AttribState::depth>, EnableDepthTest, DIRTY_DEPTH, Nop},
     {GL_ENABLE_BIT, Copy<&AttribState::enable>, 0, DIRTY_ALL & ~(DIRTY_PIXEL | DIRTY_TRANSFORM | DIRTY_VIEWPORT),
      EnablesRestored},
@@ -122,7 +113,7 @@ static constexpr AttribGroup Groups[] = {
          EnablePolygonOffsetFill,
      DIRTY_POLYGON | DIRTY_CULL | DIRTY_POLYGON_OFFSET, Nop},
     {GL_POLYGON_STIPPLE_BIT, Copy<&AttribState::polygonStipple>, EnablePolygonStipple, 0, PolygonStippleChanged},
-    {GL_SCISSOR_BIT, Copy<&AttribState::scissor>, EnableScissorTest, DIRTY_SCISSOR, ScissorRestored},
+    {GL_SCISSOR_BIT, Copy<&AttribState::scissor>, EnableScissorTest, DIRTY_SCISSOR, HwApplyViewport},
     {GL_STENCIL_BUFFER_BIT, Copy<&AttribState::stencil>, EnableStencilTest, DIRTY_DEPTH, StencilRestored},
     {GL_TEXTURE_BIT, Copy<&AttribState::texture>, 0, DIRTY_TEXTURE | DIRTY_PROGRAM, Nop},
     {GL_TRANSFORM_BIT, Copy<&AttribState::transform>, EnableNormalize | EnableRescaleNormal,

@@ -50,13 +50,13 @@ void APIENTRY ExecClear(GLbitfield mask) {
 
 void APIENTRY ExecFinish(void) {
     if (GLContext* context = GetContextOutsideBegin()) {
-        context->procs.finish(context);
+        FlushCommandBuffer(context);
         FinishVertexArrayRange(context);
     }
 }
 
 void APIENTRY ExecFlush(void) {
     if (GLContext* context = GetContextOutsideBegin()) {
-        context->procs.flush(context);
+        FlushCommandBuffer(context);
     }
 }

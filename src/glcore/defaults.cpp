@@ -16,16 +16,12 @@
 // The procedures of a context that no chip draws for.
 static void InstallSoftwareProcs(GLContext* context) {
     context->procs = {
-        .flush = Nop,
-        .finish = Nop,
         .finishEngine = Nop,
         .validate = Nop,
         .pickBlend = PickBlendProcs,
         .pickTextures = PickTextureProcs,
         .pickDrawBuffer = PickDrawBufferProcs,
         .pickDepth = PickDepthTestProc,
-        .applyScissor = Nop,
-        .applyViewport = Nop,
     };
     context->geometry.procs.colorMaterial = Nop;
 }

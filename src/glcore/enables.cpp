@@ -104,7 +104,7 @@ static void SwitchChanged(GLContext* context, GLenum cap, bool on) {
                 EnableStencilInDepthBuffer(context);
             }
             break;
-        case GL_SCISSOR_TEST: context->procs.applyScissor(context); break;
+        case GL_SCISSOR_TEST: HwApplyViewport(context); break;
     }
 }
 

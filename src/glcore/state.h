@@ -324,14 +324,11 @@ struct ValidationState {
     uint32_t markedOutside;  // groups that other threads marked; read and written atomically
 };
 
-// The pickers and appliers that differ between chip and software contexts; validation runs them by dirty group.
+// What differs between contexts that the chip draws for and those of the processor alone.
 struct ContextProcs {
-    ContextProc flush, finish;  // glFlush and glFinish
-    ContextProc finishEngine;   // submits everything and waits until the engine is idle
-    ContextProc validate;       // run by the next drawing call after a state change
+    ContextProc finishEngine;  // submits everything and waits until the engine is idle
+    ContextProc validate;      // run by the next drawing call after a state change
     ContextProc pickBlend, pickTextures, pickDrawBuffer, pickDepth;
-    ContextProc applyScissor;
-    bool (*applyViewport)(GLContext*);
 };
 
 // ---- Limits and constants ------------------------------------------------------------------------------------------

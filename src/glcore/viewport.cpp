@@ -59,7 +59,7 @@ void APIENTRY ExecViewport(GLint x, GLint y, GLsizei width, GLsizei height) {
     viewport.y = y;
     viewport.width = std::min(width, context->limits.viewportWidth);
     viewport.height = std::min(height, context->limits.viewportHeight);
-    context->procs.applyViewport(context);
+    HwApplyViewport(context);
     MarkDirty(context, DIRTY_SCISSOR | DIRTY_VIEWPORT);
 }
 

@@ -5,10 +5,7 @@
 
 void InstallHwContextProcs(GLContext* context) {
     ContextProcs& procs = context->procs;
-    procs.flush = procs.finish = FlushCommandBuffer;
     procs.validate = ValidateHwState;
-    procs.applyScissor = HwApplyScissor;
-    procs.applyViewport = HwApplyViewport;
     if (context->buffers.drawable->visual.memoryDC) {  // which only the processor draws to
         return;
     }
