@@ -27,11 +27,8 @@ void PickRunProcs(GLContext* context) {
 }
 
 void PickFogProcs(GLContext* context) {
-    const bool on = context->state.enable.bits & EnableFog;
-    context->geometry.procs.fogFactor = !on                                    ? nullptr
-                                        : context->state.fog.mode == GL_LINEAR ? ComputeFogFactorLinear
-                                                                               : ComputeFogFactor;
-    context->raster.procs.applyFog = on ? ApplyFog : nullptr;
+    const bool linear = context->state.fog.mode == GL_LINEAR;
+    context->geometry.procs.fogFactor = linear ? ComputeFogFactorLinear : ComputeFogFactor;
 }
 
 static TexGenProc FindTexGenProc(const GLContext* context, int unit) {

@@ -87,7 +87,7 @@ void PickSpanProcs(GLContext* context) {
         AddColorStages(context, list);
     }
     list.bufferStart = list.count;
-    AddStage(list, {buffers.draw->storeSpan, buffers.draw->storeSpanMasked});
+    AddStage(list, StoreSpan);
     list.run = buffers.frontAndBack ? RunSpanProcsFrontAndBack : RunSpanProcs;
 }
 

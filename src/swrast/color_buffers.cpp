@@ -128,10 +128,6 @@ static void StoreIndices(SwColorBuffer* buffer, int x, int y, int count, const f
     }
 }
 
-static void StoreFragment(SwColorBuffer* buffer, const Fragment* fragment) {
-    buffer->store(buffer, fragment->x, fragment->y, 1, &fragment->color);
-}
-
 // Calls body(start, end) for each run of live fragments.
 template <class Body> static void ForLiveParts(const SpanState& span, Body body) {
     int start = 0;
@@ -151,7 +147,7 @@ template <class Body> static void ForLiveParts(const SpanState& span, Body body)
     }
 }
 
-template <bool Masked> static bool StoreSpan(GLContext* context) {
+template <bool Masked> static bool StoreRow(GLContext* context) {
     const SpanState& span = context->raster.span;
     SwColorBuffer* buffer = span.colorBuffer;
     auto store = [&](int start, int end) {
@@ -164,6 +160,7 @@ template <bool Masked> static bool StoreSpan(GLContext* context) {
     }
     return false;
 }
+const StagePair StoreSpan = {StoreRow<false>, StoreRow<true>};
 
 // ---- Reading -------------------------------------------------------------------------------------------------------
 
@@ -296,8 +293,5 @@ static void ClearColorBuffer(SwColorBuffer* buffer) {
 
 void InitColorBuffer(SwColorBuffer* buffer, GLContext* context) {
     FormatColorBuffer(buffer, context);
-    buffer->storeFragment = StoreFragment;
-    buffer->storeSpan = StoreSpan<false>;
-    buffer->storeSpanMasked = StoreSpan<true>;
     buffer->clear = ClearColorBuffer;
 }

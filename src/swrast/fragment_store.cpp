@@ -45,13 +45,13 @@ static void TestAndStore(SwColorBuffer* buffer, const Fragment* fragment) {
 }
 
 static void StoreInOneBuffer(SwColorBuffer* buffer, const Fragment* fragment) {
-    buffer->storeFragment(buffer, fragment);
+    buffer->store(buffer, fragment->x, fragment->y, 1, &fragment->color);
 }
 
 static void StoreInBothBuffers(SwColorBuffer* buffer, const Fragment* fragment) {
     BufferState& buffers = buffer->context->buffers;
-    buffers.front.storeFragment(&buffers.front, fragment);
-    buffers.back.storeFragment(&buffers.back, fragment);
+    StoreInOneBuffer(&buffers.front, fragment);
+    StoreInOneBuffer(&buffers.back, fragment);
 }
 
 void PickFragmentStoreProcs(GLContext* context) {
@@ -64,9 +64,5 @@ void PickFragmentStoreProcs(GLContext* context) {
     const bool alpha = HasMode(context, RMF_ALPHA_TEST) && context->visual.rgba;
     RasterProcs& raster = context->raster.procs;
     raster.storeFragment = procs[alpha][HasMode(context, RMF_STENCIL)][HasMode(context, RMF_DEPTH)];
-    if (context->state.colorBuffer.drawBuffer == GL_NONE) {
-        raster.storeFragmentColor = Nop;
-    } else {
-        raster.storeFragmentColor = context->buffers.frontAndBack ? StoreInBothBuffers : StoreInOneBuffer;
-    }
+    raster.storeFragmentColor = context->buffers.frontAndBack ? StoreInBothBuffers : StoreInOneBuffer;
 }

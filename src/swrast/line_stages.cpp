@@ -142,9 +142,7 @@ template <bool Masked> static bool StoreRun(GLContext* context) {
     LineCursor at(context);
     for (int i = 0; i < span.length; ++i, at.Step()) {
         if (!Masked || IsLive(span, i)) {
-            Fragment fragment = {.x = at.x, .y = at.y};
-            std::copy_n(span.fragmentColors[i], 4, fragment.color);
-            buffer->storeFragment(buffer, &fragment);
+            buffer->store(buffer, at.x, at.y, 1, span.fragmentColors + i);
         }
     }
     return false;

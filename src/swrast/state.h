@@ -32,8 +32,6 @@ struct SwColorBuffer : SwBuffer {
     // buffer, and 0 is read there. Stores blend, dither, combine and mask as the state says.
     void (*store)(SwColorBuffer*, int x, int y, int count, const float (*colors)[4]);
     void (*fetch)(const SwColorBuffer*, int x, int y, int count, float (*colors)[4]);
-    void (*storeFragment)(SwColorBuffer*, const Fragment*);
-    SpanStage storeSpan, storeSpanMasked;
     void (*clear)(SwColorBuffer*);
 };
 
@@ -156,8 +154,6 @@ struct RasterProcs {
     void (*storeFragmentColor)(SwColorBuffer*, const Fragment*);
     void (*storePixel)(SwColorBuffer*, const Fragment*);  // of pixel rectangles
     DepthTestProc depthTest;
-
-    void (*applyFog)(GLContext*, Fragment*, float eyeDistance);
 
     BlendProc blend;
 

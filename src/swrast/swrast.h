@@ -35,6 +35,7 @@ extern const StagePair FogSpan, FogSpanNicest;
 extern const StagePair AlphaTestSpan;
 extern const StagePair DepthTestSpan;
 extern const StagePair StencilTestSpan, DepthStencilTestSpan, StencilPassSpan;
+extern const StagePair StoreSpan;
 // Shades and stores at once, where fragments replace the pixels; for pixels of 2 and of 4 bytes.
 struct DirectStore {
     StagePair stage;

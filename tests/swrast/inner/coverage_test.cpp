@@ -40,10 +40,10 @@ protected:
         context->raster.span.maskWords = mask;
         context->buffers.draw = &context->buffers.back;
         context->buffers.back.record = &record;
-        context->buffers.back.storeFragment = TakeDown;
-        context->raster.procs.storeFragment = TakeDown;
-        context->buffers.back.storeSpan = StoreSpan;
-        context->buffers.back.storeSpanMasked = StoreSpanMasked;
+        context->buffers.back.store = TakeDown;
+        context->raster.procs.storeFragment = [](SwColorBuffer* buffer, const Fragment* fragment) {
+            TakeDown(buffer, fragment->x, fragment->y, 1, &fragment->color);
+        };
         Pick();
 
         context->geometry.provoking = &ends[2];
@@ -70,26 +70,13 @@ protected:
     void Line(Place a, Place b, LineProc draw = SwRenderLine) { draw(context.get(), At(0, a), At(1, b)); }
     float& Alpha(int x, int y) { return alpha.at(size_t(y * Size + x)); }
 
-    static void TakeDown(SwColorBuffer*, const Fragment* fragment) {
-        const int x = fragment->x - Origin, y = fragment->y - Origin;
-        ASSERT_TRUE(x >= 0 && x < Size && y >= 0 && y < Size) << x << ' ' << y;
-        current->drawn.push_back({x, y});
-        current->Alpha(x, y) += fragment->color[3];
-    }
-    static bool StoreSpan(GLContext* context) {
-        std::fill_n(context->raster.span.maskWords, MaxSpan / 32, ~0u);
-        return StoreSpanMasked(context);
-    }
-    static bool StoreSpanMasked(GLContext* context) {
-        const SpanState& span = context->raster.span;
-        for (int i = 0; i < span.length; ++i) {
-            if (span.maskWords[i / 32] << i % 32 >> 31) {
-                Fragment fragment = {.x = span.x + i, .y = span.y};
-                std::copy_n(span.fragmentColors[i], 4, fragment.color);
-                TakeDown(nullptr, &fragment);
-            }
+    static void TakeDown(SwColorBuffer*, int windowX, int windowY, int count, const float (*colors)[4]) {
+        for (int i = 0; i < count; ++i) {
+            const int x = windowX + i - Origin, y = windowY - Origin;
+            ASSERT_TRUE(x >= 0 && x < Size && y >= 0 && y < Size) << x << ' ' << y;
+            current->drawn.push_back({x, y});
+            current->Alpha(x, y) += colors[i][3];
         }
-        return false;
     }
 
     std::unique_ptr<GLContext> context = std::make_unique<GLContext>();
