@@ -1,5 +1,5 @@
-// What a vertex costs the driver when it comes from an array, in everyday layouts and modes; beside a loop that copies a
-// place and a colour.
+// What a vertex costs the driver when it comes from an array, in everyday layouts and modes; beside a loop that copies
+// a place and a colour.
 #include <GL/glext.h>
 
 #include <algorithm>

@@ -103,8 +103,7 @@ static void EnableAndDisableUnseen(benchmark::State& state) {
 }
 BENCHMARK(EnableAndDisableUnseen);
 
-// ---- A primitive after each change
-// -----------------------------------------------------------------------------------
+// ---- A primitive after each change ---------------------------------------------------------------------------------
 
 static void Quad() {
     glBegin(GL_QUADS);

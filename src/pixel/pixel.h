@@ -19,7 +19,7 @@ BitmapPlace PlaceOfBitmap(const GLContext*, const BitmapParams& params);
 void FindBitmapColor(GLContext*, float color[4]);
 void MoveRasterPosition(GLContext*, float x, float y);
 
-// ---- Images ---------------------------------------------------------------------------------------------------------
+// ---- Images --------------------------------------------------------------------------------------------------------
 // Whoever moves an image describes both ends, lays them out, and calls one of the transfers.
 
 int BytesPerElement(GLenum type);  // 0 for no type

@@ -18,8 +18,8 @@ static float FindOffset(const GLContext* context, Vertex* const (&corners)[3]) {
     const float ac[3] = {a[0] - c[0], a[1] - c[1], a[2] - c[2]}, bc[3] = {b[0] - c[0], b[1] - c[1], b[2] - c[2]};
     const float area = std::fabs(bc[1] * ac[0] - ac[1] * bc[0]);
     const float slope = std::max(std::fabs(ac[1] * bc[2] - ac[2] * bc[1]), std::fabs(bc[2] * ac[0] - ac[2] * bc[0]));
-    const float offset = context->buffers.depth.offsetUnit * polygon.offsetUnits +
-                         (area > 0 ? slope / area * polygon.offsetFactor : 0);
+    const float offset =
+        context->buffers.depth.offsetUnit * polygon.offsetUnits + (area > 0 ? slope / area * polygon.offsetFactor : 0);
     return std::isnan(offset) ? 0 : std::clamp(offset, -1.0f, 1.0f);  // from one end of the depths to the other
 }
 
