@@ -6,7 +6,6 @@
 #include <vector>
 
 #include "../measure.h"
-#include "swrast/swrast.h"
 #include "texture/s3tc.h"
 #include "texture/surface_formats.h"
 
@@ -36,7 +35,7 @@ static void Store(benchmark::State& state, TexelFormat id) {
     std::vector<uint8_t> pixels = Pixels();
     std::vector<uint32_t> surface(Size * Size);
     const TextureLevel level = {.data = pixels.data(), .width = Size, .height = Size, .depth = 1};
-    const HwTextureFormat& format = *GetHwTextureFormatRecord(id);
+    const HwTextureFormat& format = GetHwTextureFormatRecord(id);
     for (auto _ : Measure(state, "Memcpy", Size * Size)) {
         format.store(nullptr, level, {0, 0, 0, Size, Size, 1},
                      {reinterpret_cast<uint8_t*>(surface.data()), Size * 4, 0});

@@ -27,7 +27,6 @@ struct PackedVertices {
 bool DrawPackedVertices(GLContext* context, const PackedVertices& vertices, int count, bool alone);
 
 // ---- Life of a context ---------------------------------------------------------------------------------------------
-// At creation, or at the first make-current; false when memory ran out. A free takes up whatever was made.
 
-bool InitVertexArrayState(GLContext* context);
+void InitVertexArrayState(GLContext* context);  // at the first make-current
 void FreeVertexArrayState(GLContext* context);

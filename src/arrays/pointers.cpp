@@ -329,7 +329,7 @@ void ValidateVertexArrays(GLContext* context) {
 
 // ---- Life of a context ---------------------------------------------------------------------------------------------
 
-bool InitVertexArrayState(GLContext* context) {
+void InitVertexArrayState(GLContext* context) {
     ClientArrayState& client = context->arrays.client;
     auto set = [](VertexArrayRecord& array, int size, GLenum type) {
         array.size = size;
@@ -346,7 +346,6 @@ bool InitVertexArrayState(GLContext* context) {
     for (VertexArrayRecord& array : client.generic) {
         set(array, 4, GL_FLOAT);
     }
-    return true;
 }
 
 void FreeVertexArrayState(GLContext* context) {

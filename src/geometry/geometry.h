@@ -121,6 +121,6 @@ int MapTargetComponents(GLenum target);
 
 bool InitEvaluatorState(GLContext* context);
 void FreeEvaluatorState(GLContext* context);
-bool InitLightingState(GLContext* context);
+void InitLightingState(GLContext* context);
 void FreeLightingState(GLContext* context);
 void InitBatchPath(GLContext* context);  // of immediate mode

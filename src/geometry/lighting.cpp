@@ -311,11 +311,10 @@ void ValidateLighting(GLContext* context) {
     PickLightingProc(context);
 }
 
-bool InitLightingState(GLContext* context) {
+void InitLightingState(GLContext* context) {
     for (int i = 0; i < MaxLights; ++i) {
         SpotDirectionChanged(context, i);
     }
-    return true;
 }
 
 void FreeLightingState(GLContext* context) {

@@ -189,8 +189,10 @@ bool InitGenericContext(GLContext* context) {
     SetDepthRange(context, 0, 1);
     InitGeneratedCode(context);
     InitBatchPath(context);
-    return InitClipPool(context) && InitEvaluatorState(context) && InitTextureUnits(context) &&
-           InitPixelState(context) && InitLightingState(context) && InitVertexArrayState(context);
+    InitTextureUnits(context);
+    InitLightingState(context);
+    InitVertexArrayState(context);
+    return InitClipPool(context) && InitEvaluatorState(context) && InitPixelState(context);
 }
 
 void ScaleStoredColors(GLContext* context) {

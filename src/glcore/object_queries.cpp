@@ -84,7 +84,7 @@ static void GetTexParameter(GLContext* context, GLenum target, GLenum pname, Que
         case GL_TEXTURE_MAG_FILTER: result.Int(params.magFilter); break;
         case GL_TEXTURE_BORDER_COLOR: result.Color(params.borderColor); break;
         case GL_TEXTURE_PRIORITY: result.Color(&params.priority, 1); break;
-        case GL_TEXTURE_RESIDENT: result.Bool(object->resident); break;
+        case GL_TEXTURE_RESIDENT: result.Bool(object->surfaces); break;
         case GL_TEXTURE_MIN_LOD: result.Truncated(params.minLod); break;
         case GL_TEXTURE_MAX_LOD: result.Truncated(params.maxLod); break;
         case GL_TEXTURE_LOD_BIAS: result.Truncated(params.lodBias); break;
@@ -138,7 +138,7 @@ template <class T> static void QueryTexLevel(GLenum target, GLint level, GLenum 
     if (!object) {
         return SetGLError(GL_INVALID_ENUM);
     }
-    if (level < 0 || level >= context->limits.textureLevels) {
+    if (!IsLevelNumber(context, level)) {
         return SetGLError(GL_INVALID_VALUE);
     }
     QueryResult result;
@@ -155,7 +155,7 @@ void APIENTRY ExecGetTexImage(GLenum target, GLint level, GLenum format, GLenum 
     if (!object || IsProxyTarget(target)) {
         return SetGLError(GL_INVALID_ENUM);
     }
-    if (level < 0 || level >= context->limits.textureLevels) {
+    if (!IsLevelNumber(context, level)) {
         return SetGLError(GL_INVALID_VALUE);
     }
     const bool formatKnown = (format >= GL_DEPTH_COMPONENT && format <= GL_LUMINANCE_ALPHA) || format == GL_ABGR_EXT ||

@@ -42,20 +42,6 @@ inline uint32_t StippleFrom(const GLContext* context, int x, int y) {
     return std::rotl(context->raster.span.stippleRows[row & 31], x & 31);
 }
 
-// The comparison of the alpha, stencil and depth tests.
-template <class T> constexpr bool Passes(GLenum function, T value, T other) {
-    switch (function) {
-        case GL_NEVER: return false;
-        case GL_LESS: return value < other;
-        case GL_EQUAL: return value == other;
-        case GL_LEQUAL: return value <= other;
-        case GL_GREATER: return value > other;
-        case GL_NOTEQUAL: return value != other;
-        case GL_GEQUAL: return value >= other;
-        default: return true;
-    }
-}
-
 inline bool IsLive(const SpanState& span, int fragment) {
     return span.maskWords[fragment / 32] << fragment % 32 >> 31;
 }

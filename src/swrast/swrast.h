@@ -74,14 +74,6 @@ void ApplyFog(GLContext*, Fragment*, float eyeDistance);
 // What samples an object with its parameters as they are; null for a unit that has none.
 TextureSampler FindTextureSampler(const TextureObject*);
 
-// What reads a level of a layout, by its number.
-using TexelFetch = decltype(TextureLevel::fetch);
-TexelFetch FindTexelFetch(int format);
-// Compares texels of a depth texture with as many references: white where that holds, else black. Those with a number
-// below 0 have the border's depth.
-void CompareTexels(const TextureLevel&, const TextureObject*, const int32_t* numbers, const float* references,
-                   int count, TexelBytes* texels);
-
 // The environment procedure for a mode and a base format of the texture; never null.
 TextureEnvProc FindTextureEnvProc(GLenum mode, GLenum baseFormat);
 
@@ -104,6 +96,19 @@ uint32_t WindowZ(DepthWords words, double depth);
 
 // ---- Tests of fragments --------------------------------------------------------------------------------------------
 
+// The comparison of the alpha, stencil and depth tests.
+template <class T> constexpr bool Passes(GLenum function, T value, T other) {
+    switch (function) {
+        case GL_NEVER: return false;
+        case GL_LESS: return value < other;
+        case GL_EQUAL: return value == other;
+        case GL_LEQUAL: return value <= other;
+        case GL_GREATER: return value > other;
+        case GL_NOTEQUAL: return value != other;
+        case GL_GEQUAL: return value >= other;
+        default: return true;
+    }
+}
 void BuildAlphaTestTable(GLContext* context);
 void BuildStencilTables(GLContext* context);
 

@@ -132,8 +132,8 @@ template <int Axes> struct Grid {
             axes[1] = Axis(params.wrapT, level.innerHeight, level.border, level.width, linear);
         }
         if constexpr (Axes > 2) {
-            axes[2] = Axis(params.wrapR, level.innerDepth, level.border, level.imageSize, linear);
-            first += level.border * level.imageSize;
+            axes[2] = Axis(params.wrapR, level.innerDepth, level.border, level.width * level.height, linear);
+            first += level.border * level.width * level.height;
         }
         for (const Axis& axis : axes) {
             reachesBorder |= axis.ReachesBorder();
@@ -308,10 +308,11 @@ public:
     TexelSteps(const TextureObject* object, const float step[4], const float rowStep[4], float bias)
         : step(QuadOf(step)), rowStep(QuadOf(rowStep)), bias(bias), isCube(object->dimension == 6) {
         const TextureLevel& level = BaseLevel(object);
-        const float width = level.innerWidthF, half = width / 2;  // a face is 2 wide, at the distance 1
+        const auto width = float(level.innerWidth), half = width / 2;  // a face is 2 wide, at the distance 1
         const int axes = object->dimension;
-        sizes = isCube ? Quad{half, half, half, 0}
-                       : Quad{width, axes > 1 ? level.innerHeightF : 0, axes > 2 ? level.innerDepthF : 0, 0};
+        sizes = isCube
+                    ? Quad{half, half, half, 0}
+                    : Quad{width, axes > 1 ? float(level.innerHeight) : 0, axes > 2 ? float(level.innerDepth) : 0, 0};
     }
     // The squared numbers from fragments with such coordinates to the next ones, in the row or below.
     Quad Squared(const Quad (&coords)[4]) const {

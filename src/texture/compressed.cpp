@@ -126,7 +126,7 @@ static GLenum CheckCompressedLevel(const GLContext* context, GLenum target, int 
     if (target != GL_TEXTURE_2D && !IsCubeFace(target)) {
         return GL_INVALID_ENUM;
     }
-    return number >= 0 && number < context->limits.textureLevels ? GL_NO_ERROR : GL_INVALID_VALUE;
+    return IsLevelNumber(context, number) ? GL_NO_ERROR : GL_INVALID_VALUE;
 }
 
 void APIENTRY ExecCompressedTexImage2DARB(GLenum target, GLint level, GLenum internalformat, GLsizei width,
@@ -220,7 +220,7 @@ void APIENTRY ExecGetCompressedTexImageARB(GLenum target, GLint level, GLvoid* i
     if (!object || object->isProxy) {
         return SetGLError(GL_INVALID_ENUM);
     }
-    if (level < 0 || level >= context->limits.textureLevels) {
+    if (!IsLevelNumber(context, level)) {
         return SetGLError(GL_INVALID_VALUE);
     }
     const SharedTexturesLock lock(context);

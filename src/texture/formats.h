@@ -4,24 +4,23 @@
 #include "context/context.h"
 #include "texture/s3tc.h"
 
-// Numbers of the layouts; the texture manager's own table goes by them too.
 enum TexelFormat : int32_t {
-    FormatLuminance8 = 0,
-    FormatLuminanceAlpha8 = 1,
-    FormatRgb8 = 2,
-    FormatXrgb1555 = 4,
-    FormatRgba8 = 6,
-    FormatArgb4444 = 8,
-    FormatAlpha8 = 11,
-    FormatIntensity8 = 12,
-    FormatIndex8 = 13,
-    FormatIndex16 = 14,
-    FormatDxt1 = 16,
-    FormatDxt3 = 17,
-    FormatDxt5 = 18,
-    FormatDepth16 = 19,
-    FormatDepth24 = 20,
-    FormatDepth32 = 21,
+    FormatLuminance8,
+    FormatLuminanceAlpha8,
+    FormatRgb8,
+    FormatXrgb1555,
+    FormatRgba8,
+    FormatArgb4444,
+    FormatAlpha8,
+    FormatIntensity8,
+    FormatIndex8,
+    FormatIndex16,
+    FormatDxt1,
+    FormatDxt3,
+    FormatDxt5,
+    FormatDepth16,
+    FormatDepth24,
+    FormatDepth32,
 };
 
 struct TexelFormatDesc {
@@ -34,6 +33,10 @@ struct TexelFormatDesc {
 
 // Null for what is no internal format; the base format is then left alone.
 const TexelFormatDesc* ChooseTexelFormat(GLenum internalFormat, GLenum* baseFormat);
+
+// What reads a level of a layout for the processor.
+using TexelFetch = decltype(TextureLevel::fetch);
+TexelFetch FindTexelFetch(TexelFormat format);
 
 inline bool IsDepthFormat(GLenum format) {
     return format == GL_DEPTH_COMPONENT || (format >= GL_DEPTH_COMPONENT16 && format <= GL_DEPTH_COMPONENT32);

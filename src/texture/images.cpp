@@ -41,10 +41,6 @@ static TextureObject* FindObject(GLContext* context, const TextureCall& call) {
     return object && (object->dimension == call.dimension || isFace) ? object : nullptr;
 }
 
-static bool HasLevel(const GLContext* context, GLint number) {
-    return number >= 0 && number < context->limits.textureLevels;
-}
-
 static bool AllowsDepth(GLenum target) {
     return target == GL_TEXTURE_1D || target == GL_TEXTURE_2D || target == GL_PROXY_TEXTURE_1D ||
            target == GL_PROXY_TEXTURE_2D;
@@ -70,7 +66,7 @@ static GLenum CheckTexImage(const GLContext* context, const TextureObject* objec
     if (!error && format == GL_DEPTH_COMPONENT && !(AllowsDepth(call.target) && IsDepthFormat(internalFormat))) {
         error = GL_INVALID_ENUM;
     }
-    if (!error && !HasLevel(context, call.number)) {
+    if (!error && !IsLevelNumber(context, call.number)) {
         error = GL_INVALID_VALUE;
     }
     error = error ? error : CheckInternalFormat(internalFormat, format, type);
@@ -222,7 +218,7 @@ static TextureLevel* FindSubImage(GLContext* context, TextureObject* object, con
         ((format == GL_DEPTH_COMPONENT && !AllowsDepth(call.target)) || (type == GL_BITMAP && call.dimension == 3))) {
         error = GL_INVALID_ENUM;
     }
-    if (!error && !HasLevel(context, call.number)) {
+    if (!error && !IsLevelNumber(context, call.number)) {
         error = GL_INVALID_VALUE;
     }
     TextureLevel* level = error ? nullptr : &object->faces[TextureFaceOf(call.target)][call.number];

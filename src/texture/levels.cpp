@@ -4,7 +4,6 @@
 
 #include "glcore/glcore.h"
 #include "pixel/pixel.h"
-#include "swrast/swrast.h"
 #include "texture/texture.h"
 
 void DescribeTexLevel(PixelImageDesc* image, const TextureObject* object, const TextureLevel& level) {
@@ -24,18 +23,13 @@ static void DescribeLevel(TextureLevel* level, GLenum internalFormat, int width,
     level->width = width;
     level->height = height;
     level->depth = depth;
-    level->imageSize = width * height;
     level->innerWidth = width - 2 * border;
     level->innerHeight = height - 2 * border;
     level->innerDepth = depth - 2 * border;
-    level->innerWidthF = float(level->innerWidth);
-    level->innerHeightF = float(level->innerHeight);
-    level->innerDepthF = float(level->innerDepth);
     level->border = border;
     level->requestedFormat = internalFormat;
-    level->texelFormatId = level->format->id;
     memcpy(level->componentBits, level->format->componentBits, sizeof level->componentBits);
-    level->fetch = FindTexelFetch(level->texelFormatId);
+    level->fetch = FindTexelFetch(level->format->id);
 }
 
 // Bytes for the texels of a level, which is never without memory.
@@ -98,7 +92,7 @@ bool AllocTexLevel(GLContext* context, TextureObject* object, TextureLevel* leve
 static bool Follows(const TextureLevel& level, const TextureLevel& larger, int steps) {
     auto halved = [steps](int size) { return std::max(size >> steps, 1); };
     const int largestSide = std::max({larger.innerWidth, larger.innerHeight, larger.innerDepth});
-    return largestSide >> steps && level.data && larger.data && level.texelFormatId == larger.texelFormatId &&
+    return largestSide >> steps && level.data && larger.data && level.format == larger.format &&
            level.border == larger.border && level.innerWidth == halved(larger.innerWidth) &&
            level.innerHeight == halved(larger.innerHeight) && level.innerDepth == halved(larger.innerDepth);
 }

@@ -199,12 +199,11 @@ void APIENTRY ExecPrioritizeTextures(GLsizei n, const GLuint* textures, const GL
 // Whether the levels that the minification filter reads are there.
 static bool HasLevels(const TextureObject* object) {
     const TextureLevel* levels = object->faces[0];
-    const GLenum filter = object->params.minFilter;
     for (int i = object->params.baseLevel; i < MaxTextureLevels; ++i) {
         if (!levels[i].data) {
             return false;
         }
-        if (filter == GL_NEAREST || filter == GL_LINEAR || (levels[i].width == 1 && levels[i].height == 1)) {
+        if (!IsMipmapFilter(object->params.minFilter) || (levels[i].width == 1 && levels[i].height == 1)) {
             return true;
         }
     }
@@ -256,9 +255,8 @@ bool InitTextureState(GLContext* context) {
     return textures.names;
 }
 
-bool InitTextureUnits(GLContext* context) {
+void InitTextureUnits(GLContext* context) {
     for (int unit = 0; unit < MaxTextureUnits; ++unit) {
-        context->state.current.texCoord[unit][3] = 1;
         for (int target = 0; target < TextureTargetCount; ++target) {
             BindTextureCore(context, unit, target, 0);
         }
@@ -277,7 +275,6 @@ bool InitTextureUnits(GLContext* context) {
         state.texGen[0].eyePlane[0] = state.texGen[0].objectPlane[0] = 1;
         state.texGen[1].eyePlane[1] = state.texGen[1].objectPlane[1] = 1;
     }
-    return true;
 }
 
 void FreeTextureState(GLContext* context) {

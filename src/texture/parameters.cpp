@@ -1,6 +1,4 @@
 // glTexParameter, glTexEnv and glTexGen.
-#include "texture/parameters.h"
-
 #include <algorithm>
 #include <cfloat>
 #include <cmath>
@@ -17,21 +15,6 @@ static bool IsOneOf(GLenum value, std::initializer_list<GLenum> values) {
     return std::find(values.begin(), values.end(), value) != values.end();
 }
 
-// ---- Counts --------------------------------------------------------------------------------------------------------
-
-int TexEnvParamCount(GLenum pname) {
-    const bool isCombiner = (pname >= GL_COMBINE && pname <= GL_RGB_SCALE) || pname == GL_ALPHA_SCALE ||
-                            pname - GL_SOURCE0_RGB < 3 || pname - GL_SOURCE0_ALPHA < 3 || pname - GL_OPERAND0_RGB < 3 ||
-                            pname - GL_OPERAND0_ALPHA < 3;
-    return pname == GL_TEXTURE_ENV_COLOR                                                                         ? 4
-           : (isCombiner && pname != GL_COMBINE) || pname == GL_TEXTURE_ENV_MODE || pname == GL_TEXTURE_LOD_BIAS ? 1
-                                                                                                                 : -1;
-}
-
-int TexGenParamCount(GLenum pname) {
-    return pname == GL_TEXTURE_GEN_MODE ? 1 : pname == GL_OBJECT_PLANE || pname == GL_EYE_PLANE ? 4 : -1;
-}
-
 // ---- glTexParameter ------------------------------------------------------------------------------------------------
 
 // A level of detail as a squared scale factor.
@@ -46,7 +29,7 @@ static float LodToRho2(float lod) {
 void TextureParamsChanged(GLContext* context, TextureObject* object) {
     object->minLodRho2 = LodToRho2(object->params.minLod);
     object->maxLodRho2 = LodToRho2(object->params.maxLod);
-    if (object->resident &&
+    if (object->surfaces &&
         (FirstLevel(object) != object->firstPlaced || object->params.baseLevel >= object->endPlaced)) {
         InvalidateTexture(object);  // another part of its levels is needed now
     }
@@ -238,12 +221,12 @@ template <class T> static void TexEnv(GLenum target, GLenum pname, const T* valu
     MarkDirty(context, DIRTY_TEXTURE | DIRTY_STAGES);
 }
 
-#define TEX_ENV_ENTRIES(suffix, T)                                                                  \
-    void APIENTRY ExecTexEnv##suffix##v(GLenum target, GLenum pname, const T* params) {             \
-        TexEnv(target, pname, params);                                                              \
-    }                                                                                               \
-    void APIENTRY ExecTexEnv##suffix(GLenum target, GLenum pname, T param) {                        \
-        TexEnvParamCount(pname) == 1 ? TexEnv(target, pname, &param) : SetGLError(GL_INVALID_ENUM); \
+#define TEX_ENV_ENTRIES(suffix, T)                                                                   \
+    void APIENTRY ExecTexEnv##suffix##v(GLenum target, GLenum pname, const T* params) {              \
+        TexEnv(target, pname, params);                                                               \
+    }                                                                                                \
+    void APIENTRY ExecTexEnv##suffix(GLenum target, GLenum pname, T param) {                         \
+        pname == GL_TEXTURE_ENV_COLOR ? SetGLError(GL_INVALID_ENUM) : TexEnv(target, pname, &param); \
     }
 TEX_ENV_ENTRIES(f, GLfloat)
 TEX_ENV_ENTRIES(i, GLint)
@@ -255,7 +238,7 @@ template <class T> static void TexGen(GLenum coord, GLenum pname, const T* value
     if (!context) {
         return;
     }
-    if (coord - GL_S >= 4 || TexGenParamCount(pname) < 0) {
+    if (coord - GL_S >= 4 || (pname != GL_TEXTURE_GEN_MODE && pname != GL_OBJECT_PLANE && pname != GL_EYE_PLANE)) {
         return SetGLError(GL_INVALID_ENUM);
     }
     TexGenState& texGen = context->state.texture.units[context->state.texture.activeUnit].texGen[coord - GL_S];

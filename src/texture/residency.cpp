@@ -52,7 +52,6 @@ static void GiveUp(TextureObject* object) {
     surfaces->object = nullptr;
     ++GivenUpCount;
     object->surfaces = nullptr;
-    object->resident = false;
     object->firstPlaced = object->endPlaced = 0;
     RemoveUser(surfaces, 0);
 }
@@ -176,7 +175,6 @@ static HRESULT CreateSurfaces(GLContext* context, TextureObject* object) {
     surfaces->newer = &List;
     List.older = List.older->newer = surfaces;
     object->surfaces = surfaces;
-    object->resident = true;
     ++object->placements;
     return DD_OK;
 }
@@ -229,6 +227,6 @@ bool PlaceTexture(GLContext* context, TextureObject* object) {
 // Surfaces are lost together with the window's, which a swap finds out: that they are there is checked once a frame.
 bool MakeTextureResident(GLContext* context, TextureObject* object) {
     const bool checked =
-        object->resident && object->users & context->textures.userBit && object->checkedFrame == FrameCounter;
+        object->surfaces && object->users & context->textures.userBit && object->checkedFrame == FrameCounter;
     return checked || PlaceTexture(context, object);
 }

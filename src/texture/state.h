@@ -34,12 +34,9 @@ struct TexelPlacement {
 struct TextureLevel {
     uint8_t* data;                 // null: the level isn't defined
     int32_t width, height, depth;  // with the border
-    int32_t imageSize;
     int32_t innerWidth, innerHeight, innerDepth;
-    float innerWidthF, innerHeightF, innerDepthF;
     int32_t border;
     GLenum requestedFormat, baseFormat;
-    int32_t texelFormatId;
     int32_t storageSize;
     int32_t componentBits[7];  // R, G, B, A, luminance, intensity, depth
     const TexelFormatDesc* format;
@@ -79,7 +76,6 @@ struct TextureObject : NamedObject {
     TextureSurfaces* surfaces;       // that hold its texels as they are now, or null
     uint32_t users;                  // the contexts whose commands may name them, by their bits
     uint32_t checkedFrame;           // when it was last made sure of that they are there
-    bool resident;                   // it has surfaces
     int32_t evictedInVain;           // how many others once left texture memory, and it found no room all the same
     int32_t firstPlaced, endPlaced;  // the levels that its surfaces hold, up to the second
     uint32_t placements;             // counts the times that it got surfaces: the chip's addresses are new

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <iterator>
+#include <utility>
 
 #include "device/registers.h"
 #include "texture/texture.h"
@@ -135,15 +136,16 @@ static constexpr struct {
     {FormatDepth32, {ConvertTexels<4, FromDepth<uint32_t, 32>>, TEXEL_ARGB8888, Argb8888}},
 };
 
-const HwTextureFormat* GetHwTextureFormatRecord(int32_t texelFormatId) {
-    for (const auto& row : TextureFormatTable) {
-        if (row.id == texelFormatId) {
-            return &row.format;
-        }
-    }
-    return nullptr;
+static_assert([] {
+    TexelFormat next = FormatLuminance8;
+    return std::all_of(std::begin(TextureFormatTable), std::end(TextureFormatTable),
+                       [&next](const auto& row) { return row.id == std::exchange(next, TexelFormat(next + 1)); });
+}());
+
+const HwTextureFormat& GetHwTextureFormatRecord(TexelFormat format) {
+    return TextureFormatTable[format].format;
 }
 
 uint32_t HwTexelCode(const TextureLevel& level) {
-    return GetHwTextureFormatRecord(level.texelFormatId)->hwFormat;
+    return GetHwTextureFormatRecord(level.format->id).hwFormat;
 }

@@ -20,5 +20,5 @@ struct HwTextureFormat {
     uint32_t hwFormat;  // for a texture unit's control word
     DDPIXELFORMAT pixelFormat;
 };
-// The surface layout for a layout of stored texels; null when there is none.
-const HwTextureFormat* GetHwTextureFormatRecord(int32_t texelFormatId);
+// The surface layout for a layout of stored texels.
+const HwTextureFormat& GetHwTextureFormatRecord(TexelFormat format);

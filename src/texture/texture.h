@@ -20,6 +20,10 @@ bool IsTextureComplete(const TextureObject* object);
 // The base format of an object's base level; of its colour table when the level holds indices.
 GLenum TextureBaseFormat(const TextureObject* object);
 
+// Compares texels of a depth texture, by their numbers, with as many references: white where that holds, else black.
+// Those with a number below 0 have the border's depth.
+void CompareTexels(const TextureLevel&, const TextureObject*, const int32_t* numbers, const float* references,
+                   int count, TexelBytes* texels);
 // The border colour as a texel of a base format: red, green, blue and alpha.
 std::array<float, 4> BorderTexel(const TextureObject* object, GLenum baseFormat);
 
@@ -33,6 +37,10 @@ inline bool ComparesDepth(const TextureObject* object) {
            object->params.compareMode == GL_COMPARE_R_TO_TEXTURE && object->dimension < 3;
 }
 
+// Whether textures have a level of such a number.
+inline bool IsLevelNumber(const GLContext* context, GLint number) {
+    return number >= 0 && number < context->limits.textureLevels;
+}
 inline bool IsMipmapFilter(GLenum filter) {
     return filter != GL_NEAREST && filter != GL_LINEAR;
 }
@@ -119,6 +127,6 @@ public:
 // At creation, or at the first make-current; false when memory ran out. A free takes up whatever was made.
 
 bool InitTextureState(GLContext* context);
-bool InitTextureUnits(GLContext* context);
+void InitTextureUnits(GLContext* context);
 void FreeTextureState(GLContext* context);
 void ShareTextures(GLContext* context, GLContext* source);  // names, objects and the manager of their memory

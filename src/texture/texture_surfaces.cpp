@@ -15,7 +15,7 @@ constexpr int BusyTries = 10;  // while the display mode changes
 bool HasSurfaceForm(const TextureObject* object) {
     const int number = FirstLevel(object);
     const TextureLevel& first = object->faces[0][number];
-    if (!first.data || first.border != 0 || !GetHwTextureFormatRecord(first.texelFormatId)) {
+    if (!first.data || first.border != 0) {
         return false;  // the chip knows no borders
     }
     for (int face = 1; face < FaceCount(object); ++face) {
@@ -56,7 +56,7 @@ static DDSURFACEDESC DescribeSurface(const TextureObject* object) {
     description.dwWidth = DWORD(std::max(first.width * rows, smallest));
     description.dwHeight = DWORD(std::max(first.height / rows * first.depth, smallest));
     description.dwReserved = 1;
-    description.ddpfPixelFormat = GetHwTextureFormatRecord(first.texelFormatId)->pixelFormat;
+    description.ddpfPixelFormat = GetHwTextureFormatRecord(first.format->id).pixelFormat;
     description.ddsCaps.dwCaps = DDSCAPS_TEXTURE | DDSCAPS_VIDEOMEMORY;
     if (levels > 1) {
         description.dwFlags |= DDSD_MIPMAPCOUNT;
@@ -95,7 +95,7 @@ void ReleaseTextureSurfaces(FaceSurfaces& faces) {
 // ---- Texels --------------------------------------------------------------------------------------------------------
 
 void StoreTexels(const TextureObject* object, const TextureLevel& level, const TexelBox& box) {
-    const HwTextureFormat& format = *GetHwTextureFormatRecord(level.texelFormatId);
+    const HwTextureFormat& format = GetHwTextureFormatRecord(level.format->id);
     const TexelPlacement& place = level.placement;
     uint8_t* first = place.texels + size_t(box.z) * place.slicePitch + size_t(box.y) * place.pitch +
                      size_t(box.x) * format.pixelFormat.dwRGBBitCount / 8;

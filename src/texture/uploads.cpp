@@ -21,7 +21,7 @@ static bool CopyByEngine(GLContext* context, const TextureObject* object, const 
     if (object->dimension == 3 || BlocksOf(level) || level.placement.inAgp || !WidenForStream(level, &box)) {
         return false;
     }
-    const HwTextureFormat& format = *GetHwTextureFormatRecord(level.texelFormatId);
+    const HwTextureFormat& format = GetHwTextureFormatRecord(level.format->id);
     const int bytes = int(format.pixelFormat.dwRGBBitCount / 8);
     uint8_t* texels = CopyTexels(
         context, {level.placement.texels, level.placement.pitch, box.x, box.y, box.width, box.height, bytes});
@@ -35,7 +35,7 @@ bool UploadSubImage(GLContext* context, TextureObject* object, int face, int num
     const uint32_t placements = object->placements;
     const bool othersFollow = number == object->params.baseLevel && object->params.generateMipmap;
     const bool isPlaced = number >= object->firstPlaced && number < object->endPlaced;
-    if (!object->resident || othersFollow || !isPlaced || !PlaceTexture(context, object) ||
+    if (!object->surfaces || othersFollow || !isPlaced || !PlaceTexture(context, object) ||
         object->placements != placements) {
         return false;
     }

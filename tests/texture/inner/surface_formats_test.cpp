@@ -77,17 +77,13 @@ TEST(SurfaceFormats, EveryTexelAsTheChipReadsIt) {
         {FormatDepth32, 0x73000000, {0x78, 0x56, 0x34, 0x12}, 0x34121212},
     };
     for (Row row : rows) {
-        const HwTextureFormat* format = GetHwTextureFormatRecord(row.id);
-        ASSERT_TRUE(format) << row.id;
-        EXPECT_EQ(format->hwFormat, row.hwFormat) << row.id;
+        const HwTextureFormat& format = GetHwTextureFormatRecord(row.id);
+        EXPECT_EQ(format.hwFormat, row.hwFormat) << row.id;
         uint32_t found = 0;
-        const size_t bytes = format->pixelFormat.dwRGBBitCount / 8;
-        format->store(&row.object, Level(row.stored, 1, 1), {0, 0, 0, 1, 1, 1},
-                      {reinterpret_cast<uint8_t*>(&found), bytes, bytes});
+        const size_t bytes = format.pixelFormat.dwRGBBitCount / 8;
+        format.store(&row.object, Level(row.stored, 1, 1), {0, 0, 0, 1, 1, 1},
+                     {reinterpret_cast<uint8_t*>(&found), bytes, bytes});
         EXPECT_EQ(found, row.expected) << std::hex << row.id << " to " << found;
-    }
-    for (int32_t id : {-1, 3, 15, 22}) {
-        EXPECT_FALSE(GetHwTextureFormatRecord(id)) << id;
     }
 }
 
@@ -97,7 +93,7 @@ TEST(SurfaceFormats, ABoxKeepsToItsPlace) {
     constexpr uint32_t untouched = 0x12345678;
     std::vector<uint32_t> surface(4 * 8, untouched), expected = surface;  // slices of two rows of four
     const TexelPlace place = {reinterpret_cast<uint8_t*>(surface.data()), 4 * 4, 8 * 4};
-    GetHwTextureFormatRecord(FormatAlpha8)->store(nullptr, Level(stored, 4, 3, 5), {1, 1, 2, 3, 2, 3}, place);
+    GetHwTextureFormatRecord(FormatAlpha8).store(nullptr, Level(stored, 4, 3, 5), {1, 1, 2, 3, 2, 3}, place);
     for (size_t z = 0; z < 3; ++z) {
         for (size_t y = 0; y < 2; ++y) {
             for (size_t x = 0; x < 3; ++x) {
@@ -106,7 +102,7 @@ TEST(SurfaceFormats, ABoxKeepsToItsPlace) {
         }
     }
     EXPECT_EQ(surface, expected);
-    GetHwTextureFormatRecord(FormatAlpha8)->store(nullptr, Level(stored, 4, 3, 5), {0, 0, 0, 4, 2, 0}, place);
+    GetHwTextureFormatRecord(FormatAlpha8).store(nullptr, Level(stored, 4, 3, 5), {0, 0, 0, 4, 2, 0}, place);
     EXPECT_EQ(surface, expected);
 }
 
@@ -116,7 +112,7 @@ TEST(SurfaceFormats, BlocksGoWhole) {
     Bytes surface(2 * 20), expected(2 * 20);
     std::copy_n(blocks.begin(), 16, expected.begin());
     std::copy_n(blocks.begin() + 16, 16, expected.begin() + 20);
-    const HwTextureFormat& format = *GetHwTextureFormatRecord(FormatDxt1);
+    const HwTextureFormat& format = GetHwTextureFormatRecord(FormatDxt1);
     TextureLevel level = Level(blocks, 8, 8);
     level.requestedFormat = GL_COMPRESSED_RGB_S3TC_DXT1_EXT;
     format.store(nullptr, level, {0, 0, 0, 8, 8, 1}, {surface.data(), 20, 0});

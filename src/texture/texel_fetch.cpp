@@ -1,5 +1,4 @@
 // Texels in all their forms. They become bytes R, G, B, A; what a format lacks is 0, or 255 for alpha.
-#include "swrast/runs.h"
 #include "swrast/swrast.h"
 #include "texture/formats.h"
 #include "texture/texture.h"
@@ -94,7 +93,7 @@ template <const BlockFormat& Blocks> void FetchCompressed(const TextureLevel& le
 
 }  // namespace
 
-TexelFetch FindTexelFetch(int format) {
+TexelFetch FindTexelFetch(TexelFormat format) {
     switch (format) {
         case FormatLuminance8: return Fetch<FormatLuminance8, 1>;
         case FormatLuminanceAlpha8: return Fetch<FormatLuminanceAlpha8, 2>;
