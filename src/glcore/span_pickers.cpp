@@ -225,19 +225,16 @@ static uint32_t DerivePixelModes(const GLContext* context) {
     const bool shifted = pixel.indexShift != 0 || pixel.indexOffset != 0;
     uint32_t modes = 0;
     if (pixel.mapColor || context->visual.rgba || shifted) {
-        modes |= PixelModifyIndex | PixelIndexOrStencil;
+        modes |= PixelModifyIndex;
     }
     if (pixel.mapStencil || shifted) {
-        modes |= PixelModifyStencil | PixelIndexOrStencil;
+        modes |= PixelModifyStencil;
     }
     if (pixel.mapColor || !IsIdentity(pixel.color)) {
         modes |= PixelModifyColor | PixelMapOrScaleColor;
     }
     if (pixel.depthScale != 1 || pixel.depthBias != 0) {
         modes |= PixelModifyDepth;
-    }
-    if (!IsIdentity(pixel.postConvolution)) {
-        modes |= PixelPostConvolution | PixelModifyColor;
     }
     if (!IsIdentity(pixel.postColorMatrix)) {
         modes |= PixelPostColorMatrix | PixelModifyColor;

@@ -129,7 +129,7 @@ template <bool Zoomed> static void WriteStencilSpan(GLContext* context, PixelSpa
     });
 }
 
-SpanWriter FindSpanWriter(const GLContext*, GLenum format, bool zoomed) {
+SpanWriter FindSpanWriter(GLenum format, bool zoomed) {
     switch (format) {
         case GL_STENCIL_INDEX: return zoomed ? WriteStencilSpan<true> : WriteStencilSpan<false>;
         case GL_DEPTH_COMPONENT: return zoomed ? WriteDepthSpan<true> : WriteDepthSpan<false>;

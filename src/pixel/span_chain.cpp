@@ -135,8 +135,7 @@ void BuildSpanChain(GLContext* context, PixelSpanInfo* span, PixelOperation oper
     span->modifierCount = 0;
     span->reader = nullptr;
     span->writer = nullptr;
-    const bool imaging =
-        span->transferOn && chain.IsColor() && chain.HasModes(PixelPostConvolution | PixelPostColorMatrix);
+    const bool imaging = span->transferOn && chain.IsColor() && chain.HasModes(PixelPostColorMatrix);
     if (!chain.fromFramebuffer) {
         const PixelImageDesc& src = span->src;
         const bool isIndex = src.format == GL_COLOR_INDEX || src.format == GL_STENCIL_INDEX;
@@ -158,12 +157,12 @@ void BuildSpanChain(GLContext* context, PixelSpanInfo* span, PixelOperation oper
     } else {
         chain.AddUnpackSteps(convert);
     }
-    if (imaging && chain.HasModes(PixelPostColorMatrix)) {
+    if (imaging) {
         chain.Add(PostColorMatrixScaleBias);
         chain.Add(ClampSpanRgba);
     }
     if (chain.toFramebuffer) {
-        span->writer = FindSpanWriter(context, span->dst.format, IsMagnified(span));
+        span->writer = FindSpanWriter(span->dst.format, IsMagnified(span));
     } else {
         chain.AddPackSteps(convert);
     }

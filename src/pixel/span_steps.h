@@ -44,6 +44,6 @@ SpanModifier FindByteConverter(const PixelImageDesc& from, const PixelImageDesc&
 
 // By the kind of pixels: GL_STENCIL_INDEX, GL_COLOR_INDEX, GL_DEPTH_COMPONENT, or any format of colours.
 SpanReader FindSpanReader(GLenum format, bool stepped);
-SpanWriter FindSpanWriter(const GLContext* context, GLenum format, bool zoomed);
+SpanWriter FindSpanWriter(GLenum format, bool zoomed);
 // Texture and fog at the raster position, for the colour of a fragment there.
 void ShadeRasterFragment(GLContext*, Fragment*);

@@ -12,7 +12,7 @@ struct RgbaFactors {
     float scale[4], bias[4];
 };
 
-// Saved as a whole by glPushAttrib(GL_PIXEL_MODE_BIT).
+// Saved as a whole by glPushAttrib(GL_PIXEL_MODE_BIT). Nothing convolves: its factors are only answered.
 struct PixelModeState {
     RgbaFactors color;
     float depthScale, depthBias;
@@ -37,12 +37,10 @@ constexpr int PixelMapCount = 10;
 enum PixelMode : uint32_t {
     PixelModifyIndex = 0x1,
     PixelModifyStencil = 0x2,
-    PixelIndexOrStencil = 0x4,
-    PixelModifyColor = 0x8,
-    PixelMapOrScaleColor = 0x10,
-    PixelModifyDepth = 0x20,
-    PixelPostConvolution = 0x100,
-    PixelPostColorMatrix = 0x800,
+    PixelModifyColor = 0x4,
+    PixelMapOrScaleColor = 0x8,
+    PixelModifyDepth = 0x10,
+    PixelPostColorMatrix = 0x20,
 };
 
 // Formats and types that only images of the driver's own have.

@@ -145,6 +145,12 @@ TEST_P(TextureCalls, AnswerTheirTexels) {
     TexImage3D()(GL_TEXTURE_3D, 0, GL_RGBA8, 1, 1, 1, 0, GL_BGRA, GL_UNSIGNED_BYTE, texels);
     EXPECT_EQ(read(GL_TEXTURE_3D, GL_BGRA, GL_UNSIGNED_BYTE), (std::array<uint32_t, 4>{1, 0xFF222233, 1, 1}));
 
+    const float tooBright[] = {1.5f, 0, 0, 1};
+    glPixelTransferf(GL_RED_SCALE, 1);
+    glPixelTransferf(GL_POST_CONVOLUTION_RED_SCALE, 2);  // though nothing is convolved
+    glTexImage2D(GL_TEXTURE_2D, 0, GL_RGBA8, 1, 1, 0, GL_RGBA, GL_FLOAT, tooBright);
+    EXPECT_EQ(read(GL_TEXTURE_2D, GL_BGRA, GL_UNSIGNED_BYTE)[0], 0xFFFF0000);
+
     for (GLint layout : {GL_DEPTH_COMPONENT16, GL_DEPTH_COMPONENT24, GL_DEPTH_COMPONENT32}) {
         const GLushort depth = 0x8123;
         glTexImage2D(GL_TEXTURE_2D, 0, layout, 1, 1, 0, GL_DEPTH_COMPONENT, GL_UNSIGNED_SHORT, &depth);
