@@ -15,7 +15,6 @@ struct alignas(8) CompiledList : NamedObject {
     const ListRecord* Records() const { return reinterpret_cast<const ListRecord*>(this + 1); }
 };
 
-constexpr int32_t MaxCallDepth = 64;
 constexpr uint32_t KeptArena = 256 * 1024;  // bytes that wait for the next list
 
 // ---- Records -------------------------------------------------------------------------------------------------------
@@ -143,13 +142,13 @@ static void PlayList(GLContext* context, NamedObject* object) {
         return;
     }
     int32_t& depth = context->lists.callDepth;
-    if (depth < MaxCallDepth) {
+    if (depth < context->limits.listNesting) {
         const bool outermost = depth++ == 0;
         const auto* list = static_cast<const CompiledList*>(object);
         PlayRecords(context, list->Records(), list->end);
         depth = outermost ? 0 : depth - 1;
     } else {
-        depth = 2 * MaxCallDepth;
+        depth = 2 * context->limits.listNesting;
     }
     UnlockNamedObject(context, object);
 }

@@ -350,7 +350,7 @@ static bool GetLimit(const GLContext* context, GLenum name, QueryResult& result)
         case GL_MAX_NAME_STACK_DEPTH: return result.Int(limits.nameStackDepth);
         case GL_MAX_PROGRAM_MATRICES_ARB: return result.Int(MaxProgramMatrices);
         case GL_MAX_VERTEX_ATTRIBS_ARB: return result.Int(MaxGenericAttribs);
-        case GL_MAX_LIST_NESTING: return result.Int(64);
+        case GL_MAX_LIST_NESTING: return result.Int(limits.listNesting);
         case GL_MAX_ELEMENTS_VERTICES:
         case GL_MAX_ELEMENTS_INDICES: return result.Int(0x7FFFFFFF);
         case GL_SUBPIXEL_BITS: return result.Int(limits.subpixelBits);

@@ -343,7 +343,7 @@ struct ImplementationLimits {
     float lineWidthRange[2] = {0.5f, 10}, lineWidthGranularity = 0.125f;
     int32_t evalOrder = 30, pixelMapTable = 65536;
     int32_t modelViewStackDepth = 32, projectionStackDepth = 6, textureStackDepth = 10, colorStackDepth = 10;
-    int32_t programStackDepth = 1, nameStackDepth = 128;
+    int32_t programStackDepth = 1, nameStackDepth = 128, listNesting = 64;
 };
 
 // A rectangle of a drawable in its own pixels, rows as it counts them, half open.

@@ -5,8 +5,6 @@
 #include "icd/entries.h"
 #include "pixel/pixel.h"
 
-constexpr int MaxPixelMapSize = 65536;  // as GL_MAX_PIXEL_MAP_TABLE answers
-
 // ---- Pixel store ---------------------------------------------------------------------------------------------------
 
 static int32_t* StoredNumber(PixelStoreState& store, GLenum field) {
@@ -149,7 +147,7 @@ template <class T> static void SetPixelMap(GLenum name, GLsizei size, const T* v
         return SetGLError(GL_INVALID_ENUM);
     }
     const bool masked = name <= GL_PIXEL_MAP_I_TO_A;  // looked up by an index's low bits
-    if (size < 0 || size > MaxPixelMapSize || (masked && (size == 0 || size & (size - 1)))) {
+    if (size < 0 || size > context->limits.pixelMapTable || (masked && (size == 0 || size & (size - 1)))) {
         return SetGLError(GL_INVALID_VALUE);
     }
     PixelMapRecord& map = context->pixel.maps[name - GL_PIXEL_MAP_I_TO_I];
