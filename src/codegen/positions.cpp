@@ -1,5 +1,5 @@
-// From object to window coordinates, for four vertices at once. Sums run in the order of the columns, as in
-// TransformRun: both give the same bits.
+// From object to window coordinates, for four vertices at once. Sums run in the order of the columns, as in PlaceRun:
+// both give the same bits.
 #include <cfloat>
 
 #include "codegen/blocks.h"

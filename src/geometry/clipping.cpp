@@ -2,6 +2,7 @@
 #include <emmintrin.h>
 
 #include <algorithm>
+#include <cfloat>
 #include <cstddef>
 
 #include "geometry/geometry.h"
@@ -65,11 +66,13 @@ static uint32_t FlagsOfNew(const Vertex* like) {
 }
 
 static void PlaceNewVertex(const GLContext* context, Vertex* vertex) {
-    vertex->inverseW = InverseOf(vertex->clip[3]);
-    PlaceInWindow(context, vertex, vertex->inverseW);
-    for (int axis = 0; axis < 3; ++axis) {  // neither rounding nor a NaN leads out of the viewport
-        const float center = context->window.center[axis], reach = std::fabs(context->window.scale[axis]);
-        vertex->window[axis] = std::min(std::max(center - reach, vertex->window[axis]), center + reach);
+    const float w = vertex->clip[3];
+    vertex->inverseW = w >= FLT_MIN ? 1 / w : 0;  // a number whatever w is
+    for (int axis = 0; axis < 3; ++axis) {
+        const float center = context->window.center[axis], scale = context->window.scale[axis];
+        const float place = vertex->clip[axis] * vertex->inverseW * scale + center, reach = std::fabs(scale);
+        // Neither rounding nor a NaN leads out of the viewport.
+        vertex->window[axis] = std::min(std::max(center - reach, place), center + reach);
     }
 }
 

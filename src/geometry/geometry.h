@@ -2,7 +2,6 @@
 #pragma once
 
 #include <algorithm>
-#include <cfloat>
 
 #include "context/context.h"
 
@@ -37,7 +36,7 @@ void ValidateLighting(GLContext* context);
 
 // ---- Vertex procedures that validation chooses from ----------------------------------------------------------------
 
-// From clip coordinates to the window, when the vertex lies inside all planes; answers its outcodes.
+// From clip coordinates to the window; answers the vertex's outcodes.
 uint32_t ProjectVertex(GLContext*, Vertex*);
 
 // Computes what a vertex still lacks of some derived data.
@@ -72,14 +71,6 @@ uint32_t PlaceRun(GLContext* context, Vertex* vertices, int count);
 uint32_t PlaceRunByProgram(GLContext* context, Vertex* vertices, int count);
 // Computes what vertices still lack of some derived data.
 void FinishRun(GLContext* context, Vertex* vertices, int count, uint32_t needs);
-
-// 1 / w before the eye, else 0: a number whatever w is.
-inline float InverseOf(float w) {
-    return w >= FLT_MIN ? 1 / w : 0;
-}
-
-// From clip to window coordinates.
-void PlaceInWindow(const GLContext* context, Vertex* vertex, float inverseW);
 
 // How far lines may reach over the edge of the viewport, in pixels.
 constexpr float LineOvershoot = 0.125f;

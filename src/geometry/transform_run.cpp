@@ -1,6 +1,8 @@
 // Takes runs of vertices from the program's coordinates to the window.
 #include <emmintrin.h>
 
+#include <cfloat>
+
 #include "device/device.h"
 #include "geometry/geometry.h"
 #include "glcore/glcore.h"
@@ -56,6 +58,9 @@ static void FindEyePositions(const GLContext* context, Vertex* vertices, int cou
 
 // The application's planes that vertices are beyond.
 static uint32_t ClipByUserPlanes(const GLContext* context, Vertex* vertices, int count) {
+    if (!context->state.enable.clipPlanes) {
+        return 0;
+    }
     FindEyePositions(context, vertices, count);
     uint32_t all = 0;
     for (int i = 0; i < MaxClipPlanes; ++i) {
@@ -74,39 +79,53 @@ static uint32_t ClipByUserPlanes(const GLContext* context, Vertex* vertices, int
     return all;
 }
 
-uint32_t PlaceRun(GLContext* context, Vertex* vertices, int count) {
-    Columns combined(context->matrices.modelView.top->combined);
-    combined.RoundAsChip();
-    const WindowTransform& window = context->window;
-    const __m128 scale = _mm_setr_ps(window.scale[0], window.scale[1], window.scale[2], 0),
-                 center = _mm_setr_ps(window.center[0], window.center[1], window.center[2], 0);
-    uint32_t all = context->state.enable.clipPlanes ? ClipByUserPlanes(context, vertices, count) : 0;
-    for (Vertex* vertex = vertices; vertex < vertices + count; ++vertex) {
-        const __m128 clip = combined.Transform(vertex->object);
+// The way from clip coordinates to the window.
+struct ToWindow {
+    __m128 scale, center;
+
+    explicit ToWindow(const WindowTransform& window)
+        : scale(_mm_setr_ps(window.scale[0], window.scale[1], window.scale[2], 0)),
+          center(_mm_setr_ps(window.center[0], window.center[1], window.center[2], 0)) {}
+    // Answers the sides of the view volume that the vertex is beyond.
+    uint32_t Place(Vertex* vertex, __m128 clip) const {
         const __m128 w = Splat<3>(clip);
         const __m128 inverse = _mm_and_ps(_mm_set1_ps(1) / w, _mm_cmpge_ps(w, _mm_set1_ps(FLT_MIN)));
         const uint32_t outcodes = OutcodesOf(clip, w);
-        _mm_storeu_ps(vertex->clip, clip);
         _mm_storeu_ps(vertex->window, clip * inverse * scale + center);
         vertex->inverseW = _mm_cvtss_f32(inverse);
         vertex->flags |= VertexProjected | outcodes;
-        all |= outcodes;
+        return outcodes;
+    }
+};
+
+uint32_t ProjectVertex(GLContext* context, Vertex* vertex) {
+    return ClipByUserPlanes(context, vertex, 1) | ToWindow(context->window).Place(vertex, _mm_loadu_ps(vertex->clip));
+}
+
+uint32_t PlaceRun(GLContext* context, Vertex* vertices, int count) {
+    Columns combined(context->matrices.modelView.top->combined);
+    combined.RoundAsChip();
+    const ToWindow toWindow(context->window);
+    uint32_t all = ClipByUserPlanes(context, vertices, count);
+    for (Vertex* vertex = vertices; vertex < vertices + count; ++vertex) {
+        const __m128 clip = combined.Transform(vertex->object);
+        _mm_storeu_ps(vertex->clip, clip);
+        all |= toWindow.Place(vertex, clip);
     }
     return all;
 }
 
 uint32_t PlaceRunByProgram(GLContext* context, Vertex* vertices, int count) {
     const bool byProgram = ProgramSetsPositions(context);
-    uint32_t flags = 0;
+    uint32_t all = 0;
     for (Vertex* vertex = vertices; vertex < vertices + count; ++vertex) {
         RunVertexProgram(context, vertex);
         vertex->flags |= VertexFrontColor | VertexBackColor | VertexTexCoords | VertexEyeNormal;  // there is no more
         if (byProgram) {
-            vertex->flags |= ProjectVertex(context, vertex);
-            flags |= vertex->flags;
+            all |= ProjectVertex(context, vertex);
         }
     }
-    return byProgram ? flags & VertexOutcodes : PlaceRun(context, vertices, count);
+    return byProgram ? all : PlaceRun(context, vertices, count);
 }
 
 // ---- Normals -------------------------------------------------------------------------------------------------------

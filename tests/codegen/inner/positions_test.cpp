@@ -66,7 +66,7 @@ protected:
         for (int axis = 0; axis < 3; ++axis) {
             outcodes |= uint32_t(clip[axis] < -w) << (16 + 2 * axis) | uint32_t(!(clip[axis] <= w)) << (17 + 2 * axis);
         }
-        vertex->inverseW = InverseOf(clip[3]);
+        vertex->inverseW = clip[3] >= FLT_MIN ? 1 / clip[3] : 0;
         for (int axis = 0; axis < 3; ++axis) {
             vertex->window[axis] =
                 clip[axis] * vertex->inverseW * pool.windowScale[axis].v[0] + pool.windowCenter[axis].v[0];
