@@ -380,25 +380,13 @@ static bool OffsetsPolygons(const GLContext* context) {
 
 static void SetUp2048(GLContext* context, uint32_t* setup, uint32_t* flags) {
     HwState& hw = context->hw;
-    *setup |= SetupSettings2048();
-    if (!ChipTransforms(context)) {
-        *setup |= SETUP2048_PLACED;
-    } else if (context->textures.activeCount == 4) {
-        *setup = (*setup & ~(1u << 20)) | 1u << 21;
-    }
-    for (int unit = 0; unit < context->textures.activeCount; ++unit) {
-        if (context->textures.kinds >> 4 * unit & KindVolume) {
-            *flags |= HasThirdCoordinate(unit);
-        }
-    }
+    *setup |= SetupSettings2048() | (ChipTransforms(context) ? 0u : uint32_t(SETUP2048_PLACED));
     if (hw.wanted[REG_ENABLE0] & ENABLE0_CLIP_PLANES) {
         *flags |= HasThirdCoordinate(0);
     }
-    constexpr uint32_t polygonOffset = ENABLE1_POLYGON_OFFSET;
-    const uint32_t enable = (hw.wanted[REG_ENABLE1] & ~polygonOffset) | (OffsetsPolygons(context) ? polygonOffset : 0u);
-    if (enable != hw.wanted[REG_ENABLE1]) {
-        hw.wanted[REG_ENABLE1] = enable;
-        hw.built.enable1 = (hw.built.enable1 & ~polygonOffset) | (enable & polygonOffset);
+    SetBits(hw.built.enable1, ENABLE1_POLYGON_OFFSET, OffsetsPolygons(context));
+    if ((hw.built.enable1 ^ hw.wanted[REG_ENABLE1]) & ENABLE1_POLYGON_OFFSET) {
+        hw.wanted[REG_ENABLE1] ^= ENABLE1_POLYGON_OFFSET;
         Send(context, REG_ENABLE1);
     }
     const uint32_t filled = DrawsPolygons(context) ? 0u : uint32_t(BUFCTL_POLYGON_MODE);
@@ -424,8 +412,6 @@ static void SetUpPrimitive(GLContext* context, uint32_t code) {
     uint32_t flags = format.flags;
     if (ChipFamily == 2048) {
         SetUp2048(context, &setup, &flags);
-    } else {
-        SetBits(setup, SETUP_OBJECT_SPACE, ChipTransforms(context));
     }
     hw.wanted[REG_PRIM_SETUP] = setup;
     hw.wanted[REG_VTX_SIZE] = format.size;
