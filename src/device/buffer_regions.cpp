@@ -165,11 +165,10 @@ static bool PlaceRegion(const GLContext* context, uint32_t type, RegionCopy* cop
 static void CopyRect2D(GLContext* context, const BufferRegion* region, const BufferRecord* buffer,
                        const RegionCopy& copy, bool toBuffer) {
     const int size = region->bytesPerPixel;
-    const BlitSurface stored = {
-        VideoMemoryOffset(context, region->pixels + copy.regionY * region->pitch + copy.regionX * size),
-        uint32_t(region->pitch)};
+    const BlitSurface stored = {VideoMemoryOffset(region->pixels + copy.regionY * region->pitch + copy.regionX * size),
+                                uint32_t(region->pitch)};
     const BlitSurface drawn = {
-        VideoMemoryOffset(context, buffer->address + copy.bufferY * buffer->pitchBytes + copy.bufferX * size),
+        VideoMemoryOffset(buffer->address + copy.bufferY * buffer->pitchBytes + copy.bufferX * size),
         uint32_t(buffer->pitchBytes)};
     PrepareOperation(context);
     Write2DCommand(context, BuildBlit(toBuffer ? stored : drawn, toBuffer ? drawn : stored, copy.width, copy.height,

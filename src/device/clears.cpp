@@ -37,7 +37,7 @@ static void Write2DFill(GLContext* context, const BufferRecord* record, const ui
         BlitHeader | 5,
         PacketCount | 6,
         uint32_t(rect.x0) << 16 | uint32_t(rect.y0),
-        VideoMemoryOffset(context, address),
+        VideoMemoryOffset(address),
         uint32_t(record->height) << 16 | uint32_t(record->pitchBytes),
         uint32_t(rect.y1 - rect.y0) << 16 | uint32_t(rect.x1 - rect.x0),
         value,
@@ -84,26 +84,17 @@ static uint32_t ClearEnable1(const GLContext* context, uint32_t kind) {
     return context->device.plainEnable1 & ~(noTiles ? uint32_t(ENABLE1_TILE_Z_TEST) : 0u);
 }
 
-// The chip wants some colour buffers on 8-pixel boundaries; the rest of the address is drawn to the right.
-static int AlignColorAddress(uint32_t* address, int bytesPerPixel) {
-    if (!IsQM6OrQN3()) {
-        return 0;
-    }
-    const uint32_t rest = *address & 7;
-    *address &= ~7u;
-    return int(rest * 2) / bytesPerPixel;
-}
-
 static void WriteClearTargets(GLContext* context, const HwClear& clear, int* xOffset) {
     const RegisterImage& image = context->hw.wanted;
     const bool stereo = HasStereoPair(context->visual);
     uint32_t format = (image[REG_COLORBUF] & ~COLORBUF_LOGIC_OP) | COLORBUF_COPY, address = image[REG_COLOR_ADDR],
              second = image[REG_COLOR_ADDR2];
     if (const BufferRecord* surface = clear.colorSurface) {
+        const ColorTarget target = ColorTargetOf(*surface);
         format = WithPitch(format, surface->pitchBytes);
-        address = VideoMemoryOffset(context, surface->address) / 2;
-        second = surface->secondAddress ? VideoMemoryOffset(context, surface->secondAddress) / 2 : second;
-        *xOffset = AlignColorAddress(&address, surface->bytesPerPixel);
+        address = target.address;
+        second = surface->secondAddress ? VideoMemoryOffset(surface->secondAddress) / 2 : second;
+        *xOffset = int(target.xOffset);
     }
     WriteRegister(context, REG_COLORBUF, format);
     WriteRegister(context, REG_COLOR_ADDR, address);
@@ -118,7 +109,7 @@ static void SetCoarseZBits(GLContext* context, uint32_t bits) {
     for (uint32_t* control : {&hw.built.bufferControl, &hw.wanted[REG_BUFCTL]}) {
         *control = (*control & ~(BUFCTL_UPDATE_COARSE_Z | BUFCTL_TEST_COARSE_Z)) | bits;
     }
-    context->hw.dirty |= REG_DIRTY_BUFCTL;
+    hw.dirty |= REG_DIRTY_BUFCTL;
 }
 
 // Tells the engine whether the coarse depth buffer holds: it then keeps it up to date and may reject blocks by it.

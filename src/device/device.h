@@ -188,9 +188,18 @@ uint32_t GetPrimaryOffset();
 inline uint32_t AddressWord(const void* address) {
     return uint32_t(reinterpret_cast<uintptr_t>(address));
 }
-// The byte offset in video memory of an address, with the first byte as the context knows it.
-inline uint32_t VideoMemoryOffset(const GLContext* context, const void* address) {
-    return AddressWord(address) - context->device.bufferAddressBase;
+// The byte offset in video memory of an address.
+inline uint32_t VideoMemoryOffset(const void* address) {
+    return AddressWord(address) - GetPrimaryOffset();
+}
+// Where the engine draws the colours of a buffer. The newest integrated chips want REG_COLOR_ADDR on 8-pixel
+// boundaries: the rest of the way is drawn to the right.
+struct ColorTarget {
+    uint32_t address, xOffset;
+};
+inline ColorTarget ColorTargetOf(const BufferRecord& record) {
+    const uint32_t address = VideoMemoryOffset(record.address) / 2, rest = IsQM6OrQN3() ? address & 7 : 0;
+    return {address - rest, rest * 2 / uint32_t(record.bytesPerPixel)};
 }
 // Give a new drawable its buffers, which get their storage at the first validation; and take them away.
 void SetupWindowBuffers(DrawableRecord* drawable);

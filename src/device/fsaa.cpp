@@ -108,8 +108,8 @@ struct FsaaBlits {
 
 static FsaaBlits DescribeBlits(GLContext* context) {
     const DrawableBuffers& buffers = *context->buffers.drawable;
-    auto surface = [context](const BufferRecord& record) {
-        return BlitSurface{VideoMemoryOffset(context, record.address), uint32_t(record.pitchBytes)};
+    auto surface = [](const BufferRecord& record) {
+        return BlitSurface{VideoMemoryOffset(record.address), uint32_t(record.pitchBytes)};
     };
     const BlitSurface scratch =
         buffers.supersampleScratch.surface ? surface(buffers.supersampleScratch) : BlitSurface{};
@@ -166,7 +166,7 @@ static void Expand(const FsaaBlits& b) {
 
 static void CopyDepthToLowerRows(const FsaaBlits& b) {
     const BufferRecord& depth = b.context->buffers.drawable->depth;
-    const uint32_t offset = VideoMemoryOffset(b.context, depth.address), pitch = uint32_t(depth.pitchBytes);
+    const uint32_t offset = VideoMemoryOffset(depth.address), pitch = uint32_t(depth.pitchBytes);
     b.Write({offset, 2 * pitch}, {offset + pitch, 2 * pitch}, b.width, b.height, CopyControl(depth.bytesPerPixel));
 }
 

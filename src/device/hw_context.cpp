@@ -162,7 +162,6 @@ bool MakeCurrentHw(GLContext* context) {
     device.window = context->allocator.owner->drawable->window;
     MakeCurrentGeneric(context);
     if (!device.engineReady) {
-        device.bufferAddressBase = GetPrimaryOffset();
         if (!SetUpEngine(context)) {
             return FailMakeCurrent(context, former);
         }

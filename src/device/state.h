@@ -158,7 +158,6 @@ struct DeviceState {
     uint32_t processId;
     HWND window;
     volatile uint8_t* registerWindow;  // null: the engine can only be asked through the display driver
-    uint32_t bufferAddressBase;        // CPU address of video memory's first byte
     uint32_t plainEnable1;             // REG_ENABLE1 as the settings have it, without the application's state
     bool fullStateRequest;             // the engine may have lost its state: send all of it with the next primitive
     bool dropQueue;                    // the surfaces that queued commands name are gone

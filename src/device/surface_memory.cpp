@@ -33,8 +33,7 @@ static bool LocateBlock(GLContext* context, SurfaceMemoryBlock* block, bool inAg
     }
     block->address = static_cast<uint8_t*>(locked.lpSurface);
     block->size = locked.dwHeight * uint32_t(locked.lPitch);
-    block->chipAddress =
-        inAgp ? GetAgpPhysicalAddress(context, block->address) : VideoMemoryOffset(context, block->address);
+    block->chipAddress = inAgp ? GetAgpPhysicalAddress(context, block->address) : VideoMemoryOffset(block->address);
     const bool asAsked = locked.ddsCaps.dwCaps & (inAgp ? DDSCAPS_NONLOCALVIDMEM : DDSCAPS_LOCALVIDMEM);
     return block->surface->Unlock(nullptr) == DD_OK && asAsked && (!inAgp || block->chipAddress);
 }

@@ -8,9 +8,9 @@ constexpr uint32_t LargestInline = 0x18000;  // fits behind the queue's limit
 
 enum TexelSource : uint32_t { TexelsInStream = 0x10, TexelsInAgp = 0x20 };  // added to the control word of a copy
 
-static Blit2DCommand DescribeCopy(const GLContext* context, const TexelCopy& copy, TexelSource source) {
+static Blit2DCommand DescribeCopy(const TexelCopy& copy, TexelSource source) {
     const auto pitch = uint32_t(copy.width * copy.bytesPerTexel);
-    Blit2DCommand command = BuildBlit({0, pitch}, {VideoMemoryOffset(context, copy.surface), copy.pitch}, copy.width,
+    Blit2DCommand command = BuildBlit({0, pitch}, {VideoMemoryOffset(copy.surface), copy.pitch}, copy.width,
                                       copy.height, CopyControl(copy.bytesPerTexel) | source);
     command.destPosition = uint32_t(copy.x) << 16 | uint32_t(copy.y);
     return command;
@@ -20,7 +20,7 @@ static Blit2DCommand DescribeCopy(const GLContext* context, const TexelCopy& cop
 
 static uint8_t* CopyFromStream(GLContext* context, const TexelCopy& copy, uint32_t bytes) {
     const uint32_t words = (bytes + 3) / 4;
-    Blit2DCommand command = DescribeCopy(context, copy, TexelsInStream);
+    Blit2DCommand command = DescribeCopy(copy, TexelsInStream);
     command.last[0] = BlitDataHeader;
     command.last[1] = PacketCount | words;
     PrepareOperation(context);
@@ -73,7 +73,7 @@ static uint8_t* CopyFromAgp(GLContext* context, const TexelCopy& copy, uint32_t 
     if (!source.texels) {
         return nullptr;
     }
-    Blit2DCommand command = DescribeCopy(context, copy, TexelsInAgp);
+    Blit2DCommand command = DescribeCopy(copy, TexelsInAgp);
     command.sourceOffset = source.chipAddress & 0x3FFFFF;
     command.sourcePitch |= source.chipAddress >> 22 << 16;
     PrepareOperation(context);

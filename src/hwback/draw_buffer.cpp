@@ -77,13 +77,8 @@ static void SetColorTarget(GLContext* context, const BufferRecord& record, uint3
     format = WithPitch(format, record.pitchBytes);
     SetRegister(context, REG_COLOR_ADDR, address, REG_DIRTY_COLORBUF);
     if (record.secondAddress) {
-        SetRegister(context, REG_COLOR_ADDR2, VideoMemoryOffset(context, record.secondAddress) / 2, REG_DIRTY_COLORBUF);
+        SetRegister(context, REG_COLOR_ADDR2, VideoMemoryOffset(record.secondAddress) / 2, REG_DIRTY_COLORBUF);
     }
-}
-
-static uint32_t ColorAddress(GLContext* context, const BufferRecord& record) {
-    context->device.bufferAddressBase = GetPrimaryOffset();
-    return VideoMemoryOffset(context, record.address) / 2;
 }
 
 // Vertices move with the front buffer; the depth of a pixel stays where it is, or a pixel beside where 16 bits of depth
@@ -94,22 +89,21 @@ static void SetDepthTarget(GLContext* context) {
     for (const auto& [record, address] :
          {std::pair(&drawable.depth, REG_DEPTH_ADDR), std::pair(&drawable.stereoDepth, REG_DEPTH_ADDR2)}) {
         if (record->surface && !record->side.lockScratch) {
-            const uint32_t first = VideoMemoryOffset(context, record->address);
+            const uint32_t first = VideoMemoryOffset(record->address);
             SetRegister(context, address, first / 4 - offset * uint32_t(record->bytesPerPixel) / 4, REG_DIRTY_DEPTH);
         }
     }
 }
 
-// For drawing that reaches the front buffer; null when it doesn't. On the chips that want colour buffers on 8-pixel
-// boundaries the rest of its address moves into the vertices.
+// For drawing that reaches the front buffer; null when it doesn't.
 static void SetFrontTarget(GLContext* context, const BufferRecord* record) {
-    uint32_t offset = 0;
+    float xOffset = 0;
     if (record) {
-        const uint32_t address = ColorAddress(context, *record), rest = IsQM6OrQN3() ? address & 7 : 0;
-        offset = rest * 2 / uint32_t(record->bytesPerPixel);
-        SetColorTarget(context, *record, address - rest);
+        const ColorTarget target = ColorTargetOf(*record);
+        xOffset = float(target.xOffset);
+        SetColorTarget(context, *record, target.address);
     }
-    if (std::exchange(context->hw.vertexXOffset, float(offset)) != float(offset)) {
+    if (std::exchange(context->hw.vertexXOffset, xOffset) != xOffset) {
         ClipToClipBox(context);
         SetDepthTarget(context);
         GiveUpCoarseZ(context);  // whose blocks stay where the vertices are
@@ -117,7 +111,6 @@ static void SetFrontTarget(GLContext* context, const BufferRecord* record) {
 }
 
 void FollowFrontBuffer(GLContext* context) {
-    context->device.bufferAddressBase = GetPrimaryOffset();
     const BufferRecord* record = context->buffers.draw ? context->buffers.draw->record : nullptr;
     const bool toFront =
         context->buffers.drawBits & MaskFront && record && record->surface && !record->side.lockScratch;
@@ -138,8 +131,8 @@ static void BuildCoarseZ(GLContext* context) {
     control = (control & ~both) | modes[context->buffers.drawable->coarseZMode % 5];
     const auto pitch = uint32_t(coarse.pitchBytes);
     const uint32_t words[] = {
-        VideoMemoryOffset(context, coarse.address),
-        second.address ? VideoMemoryOffset(context, second.address) : context->hw.wanted[REG_COARSE_Z + 4],
+        VideoMemoryOffset(coarse.address),
+        second.address ? VideoMemoryOffset(second.address) : context->hw.wanted[REG_COARSE_Z + 4],
         (pitch << 14 | pitch) & 0x0FFFFFFF,
         (context->hw.wanted[REG_COARSE_Z + 12] & 0xFFFF0000) | (uint32_t(coarse.width) >> 2 & 0xFF) << 8 |
             (uint32_t(coarse.height) >> 2 & 0xFF),
@@ -191,7 +184,7 @@ void PickDrawBufferProcsHw(GLContext* context) {
     if (drawn & MaskBack) {
         const BufferRecord& back = DrawsSamples(context) ? drawable->supersampled : drawable->back;
         if (back.surface) {
-            SetColorTarget(context, back, ColorAddress(context, back));
+            SetColorTarget(context, back, VideoMemoryOffset(back.address) / 2);
         }
     }
     SetRegister(context, REG_COLORBUF, context->hw.built.colorBuffer, REG_DIRTY_COLORBUF);

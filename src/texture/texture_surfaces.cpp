@@ -120,8 +120,7 @@ static bool PlaceLevel(GLContext* context, const TextureObject* object, TextureL
     place.chipPitch = uint16_t(EncodeTexturePitch(place.pitch));
     place.chipSlicePitch = uint16_t(EncodeTexturePitch(place.slicePitch));
     place.inAgp = locked.ddsCaps.dwCaps & DDSCAPS_NONLOCALVIDMEM;
-    place.chipAddress =
-        place.inAgp ? GetAgpPhysicalAddress(context, place.texels) : VideoMemoryOffset(context, place.texels);
+    place.chipAddress = place.inAgp ? GetAgpPhysicalAddress(context, place.texels) : VideoMemoryOffset(place.texels);
     return place.chipAddress && IsChipPitch(place.pitch) && IsChipPitch(place.slicePitch);
 }
 
