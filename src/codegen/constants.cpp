@@ -5,10 +5,10 @@
 
 #include <bit>
 
-#include "device/device.h"
 #include "geometry/exponent_tables.h"
 #include "geometry/geometry.h"
 #include "glcore/glcore.h"
+#include "hwback/hwback.h"
 #include "texture/texture.h"
 
 template <int N> static void Take(Lanes (&to)[N], const float* from, float scale = 1) {

@@ -92,16 +92,6 @@ inline uint32_t PlacedTrianglesSetup() {
     return SETUP_TRIANGLE_END | SETUP_TRIANGLES | SETUP_ALWAYS |
            (ChipFamily == 2048 ? SETUP2048_PLACED | SetupSettings2048() : uint32_t(SETUP_IN_PACKET));
 }
-// The chip clips some axes from 0 to w, and gets their rows of a matrix as (row + w) / 2: the mask of those axes.
-inline __m128 AxesFromZero() {
-    alignas(16) static constexpr uint32_t masks[2][4] = {{0, 0, ~0u}, {~0u, ~0u, ~0u}};
-    return _mm_load_ps(reinterpret_cast<const float*>(masks[ChipFamily == 1024]));
-}
-// What is left of a column when the chip has it. The driver places vertices by that too, to find the same places.
-inline __m128 AsChipHasIt(__m128 column, __m128 axesFromZero) {
-    const __m128 w = _mm_and_ps(axesFromZero, _mm_shuffle_ps(column, column, 0xFF));
-    return column + w - w;
-}
 // Fills the table, and gives a context the procedures that open its primitives.
 void SelectHwPrimFuncs(GLContext* context);
 

@@ -3,9 +3,9 @@
 
 #include <cfloat>
 
-#include "device/device.h"
 #include "geometry/geometry.h"
 #include "glcore/glcore.h"
+#include "hwback/hwback.h"
 #include "vprog/vprog.h"
 
 // ---- Four numbers at once ------------------------------------------------------------------------------------------

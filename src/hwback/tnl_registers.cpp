@@ -7,6 +7,7 @@
 
 #include "device/device.h"
 #include "glcore/glcore.h"
+#include "hwback/hwback.h"
 
 static void WriteFloats(GLContext* context, uint32_t address, const float* values, int count) {
     for (int i = 0; i < count; ++i) {
