@@ -180,9 +180,6 @@ static void ApplyTuning(RegisterImage& image) {
     if (Config.setupROMSel) {
         image[REG_BUFCTL2] |= (Config.setupROMStage2 & 0xF) << 4 | (Config.setupROMStage1 & 0xF);
     }
-    if (!Config.alphaBlendTurboMode && AppHwFlags & HwBlendTurbo) {
-        image[REG_ENABLE0] |= 0x100;
-    }
     if (ChipFamily == 2048) {
         image[REG_CONFIG] = (image[REG_CONFIG] & 0xFFFFFF) | Config.channelASet << 24;
         image[REG_CONFIG + 12] = (image[REG_CONFIG + 12] & 0xFFFFFF) | Config.channelBSet << 24;

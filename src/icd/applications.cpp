@@ -138,7 +138,7 @@ struct PatchRow {
 
 constexpr uint32_t ArenaPatches =
     PatchShortTextures | PatchCompressRgba4 | PatchCompressRgba8 | PatchNoFallback | PatchMoveOffEdge;
-constexpr uint32_t ViewperfPatches = PatchChipClipPlanes | PatchNoSetupBit5 | PatchPackedColors;
+constexpr uint32_t ViewperfPatches = PatchChipClipPlanes | PatchNoSetupBit5;
 
 static constexpr PatchRow Patches[] = {
     {AppQuake2, PatchNoMultitexture},

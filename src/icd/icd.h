@@ -73,7 +73,6 @@ struct RegistryConfig {
     uint32_t viewportDiv, arbiter[4];
     uint32_t enable0And, enable0Or, enable1And, enable1Or, lightSetAnd, lightSetOr;
     uint32_t frontBuffer, tnlGuardBand, setupROMSel, setupROMStage1, setupROMStage2, fillMode, snap6Mode, xyLowR;
-    uint32_t alphaBlendTurboMode;
     uint32_t noColorPerspective, noFog, noFogPerspective, noTexCache, noTileZTest, noLight;
     uint32_t arbiterSafeMode, arbFavEng, dynArb3D, psSafeMode, disablePSPixelNum, lightTurboMode, disLTMCrt;
     uint32_t disableClip, disableCull, disableReject, agpReq, channelASet, channelBSet, dropCount;
@@ -99,7 +98,6 @@ struct ProcessChoices {
 extern ProcessChoices Chosen;
 
 enum StereoFlag : uint32_t {
-    StereoRedBlue = 1u << 4,     // the glasses
     StereoSeeThrough = 1u << 5,  // one of the next two was asked for
     StereoWireframe = 1u << 6,
     StereoTranslucent = 1u << 7,
@@ -170,7 +168,6 @@ enum ApplicationIds : uint32_t {
 enum AppHwFlag : uint32_t {
     HwNoCoarseZ1024 = 1u << 1,
     HwFixedPointDepth = 1u << 2,
-    HwBlendTurbo = 1u << 3,
     HwShortDepthExponent = 1u << 4,
     HwFlipAtRetrace = 1u << 30,
     HwFlipAtAnySize = 1u << 31,

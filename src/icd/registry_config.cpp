@@ -7,7 +7,7 @@ static RegistryConfig Settings;
 const RegistryConfig& Config = Settings;
 ProcessChoices Chosen;
 uint32_t StereoFlags;
-static uint32_t DumpStartOverride, ExecuteMode, RedBlue;  // what others follow from
+static uint32_t DumpStartOverride, ExecuteMode;  // what others follow from
 
 // A value "Vyn.3D.NAME" and the field that takes it, cut or converted to the field's type.
 struct Setting {
@@ -53,7 +53,6 @@ static constexpr Setting SettingTable[] = {
     {"SOffset", &Settings.sOffset},
     {"SMax", &Settings.sMax},
     {"SFunc", &Settings.sFunc},
-    {"RedBlue", &RedBlue},
 
     {"ExecuteMode", &ExecuteMode},
     {"ViewportDiv", &Settings.viewportDiv},
@@ -79,7 +78,6 @@ static constexpr Setting SettingTable[] = {
     {"PTS_Drop", &Chosen.ptsDrop},
     {"P_Drop", &Chosen.pDrop},
     {"PT_Drop", &Chosen.ptDrop},
-    {"AlphaBlendTurboMode", &Settings.alphaBlendTurboMode},
     {"NoColorPerspective", &Settings.noColorPerspective},
     {"NoFog", &Settings.noFog},
     {"NoFogPerspective", &Settings.noFogPerspective},
@@ -210,9 +208,6 @@ static void ApplyStereoRules() {
     Chosen.coarseZ = 0;
     if (Settings.stereoMode == 1) {
         Settings.sFunc = 0x200000F0;
-        if (RedBlue) {
-            StereoFlags |= StereoRedBlue;
-        }
     } else if (Settings.stereoMode == 4) {
         Settings.sFunc = 0x400000F0;
     }

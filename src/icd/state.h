@@ -80,7 +80,6 @@ enum AppPatchFlag : uint32_t {
     PatchFourComponentVertices = 1u << 23,  // the chip transforms those of arrays without a look at their w,
     PatchChipClipPlanes = 1u << 24,         // and untextured ones with user clip planes
     PatchNoSetupBit5 = 1u << 25,
-    PatchPackedColors = 1u << 26,
     PatchNoStereoFunction = 1u << 28,
     PatchFlushAfterClear = 1u << 29,
     PatchFinishBeforeSwap = 1u << 30,
