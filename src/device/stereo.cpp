@@ -226,10 +226,8 @@ void SetUpEngineStereo(GLContext* context) {
 
 static void ReadSeeThrough(HKEY key) {
     const uint32_t mode = ReadRegistryDword(key, "Vyn.3D.SeeThrough");
-    StereoFlags &= ~(StereoTranslucent | StereoWireframe);
-    if (mode == 1 || mode == 2) {
-        StereoFlags |= StereoSeeThrough | (mode == 1 ? StereoTranslucent : StereoWireframe);
-    }
+    StereoFlags &= ~uint32_t(StereoSeeThrough);
+    StereoFlags |= mode == 1 ? StereoTranslucent : mode == 2 ? StereoWireframe : 0u;
 }
 
 static void TakeUpSettings(DrawableRecord* drawable, GLContext* context, HKEY key) {

@@ -98,9 +98,9 @@ struct ProcessChoices {
 extern ProcessChoices Chosen;
 
 enum StereoFlag : uint32_t {
-    StereoSeeThrough = 1u << 5,  // one of the next two was asked for
-    StereoWireframe = 1u << 6,
+    StereoWireframe = 1u << 6,  // the display tool shows what lies behind
     StereoTranslucent = 1u << 7,
+    StereoSeeThrough = StereoWireframe | StereoTranslucent,
     StereoClearAll = 1u << 8,  // the next colour clear leaves nothing of the old image
 };
 extern uint32_t StereoFlags;

@@ -351,7 +351,10 @@ TEST_F(FlipTest, ShowsWhatLiesBehind) {
     ask(2);
     EXPECT_EQ(drawTwo(), 0u);
     ask(0);
+    glClearColor(0, 0, 1, 1);
+    drawTwo();
     EXPECT_EQ(drawTwo(), 0xFF0000u);
+    EXPECT_EQ(Sim::ScreenPixel(5, 5), 0x0000FFu);  // frames begin as the application asks again
 }
 
 }  // namespace
