@@ -2,6 +2,7 @@
 #include <GL/glext.h>
 
 #include <algorithm>
+#include <bit>
 #include <cmath>
 #include <set>
 
@@ -12,9 +13,7 @@ namespace {
 using Words = std::vector<uint32_t>;
 
 uint32_t Bits(float value) {
-    uint32_t bits;
-    memcpy(&bits, &value, sizeof bits);
-    return bits;
+    return std::bit_cast<uint32_t>(value);
 }
 
 class Transform : public ChipTest {};

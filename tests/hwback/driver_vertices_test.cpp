@@ -3,7 +3,6 @@
 #include <array>
 #include <bit>
 #include <cmath>
-#include <cstring>
 #include <functional>
 
 #include "support/chips.h"
@@ -30,9 +29,7 @@ Words DrawnVertices(const std::function<void()>& draw) {
 }
 
 uint32_t Word(float value) {
-    uint32_t word;
-    memcpy(&word, &value, sizeof word);
-    return word;
+    return std::bit_cast<uint32_t>(value);
 }
 
 void Triangle(float z) {

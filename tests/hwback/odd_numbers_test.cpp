@@ -95,8 +95,7 @@ void DrawAll() {
 }
 
 class OddNumbers : public testing::TestWithParam<Machine> {};
-INSTANTIATE_TEST_SUITE_P(, OddNumbers, testing::ValuesIn(Machines),
-                         [](const auto& info) { return std::string(info.param.chip.name); });
+FOR_EACH_MACHINE(OddNumbers);
 
 TEST_P(OddNumbers, ReachNoPlaceOfTheCard) {
     const MachineInUse machine(GetParam());

@@ -292,8 +292,7 @@ protected:
         return ReadPicture(Size, Size).Count(0xFF0000);
     }
 };
-INSTANTIATE_TEST_SUITE_P(, Passes, testing::ValuesIn(Machines),
-                         [](const auto& info) { return std::string(info.param.chip.name); });
+FOR_EACH_MACHINE(Passes);
 
 TEST_P(Passes, MeetWhateverChangesBetweenThem) {
     for (GLenum mode : {GL_TRIANGLES, GL_TRIANGLE_STRIP, GL_TRIANGLE_FAN, GL_QUADS, GL_QUAD_STRIP, GL_POLYGON}) {

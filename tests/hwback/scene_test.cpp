@@ -281,7 +281,6 @@ TEST_P(Scene, LooksTheSameByEveryRoad) {
     }
 }
 
-INSTANTIATE_TEST_SUITE_P(, Scene, testing::ValuesIn(Machines),
-                         [](const auto& info) { return std::string(info.param.chip.name); });
+FOR_EACH_MACHINE(Scene);
 
 }  // namespace

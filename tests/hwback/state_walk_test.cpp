@@ -403,8 +403,7 @@ TEST_P(StateWalks, LookTheSameOnEveryMachine) {
     }
 }
 
-INSTANTIATE_TEST_SUITE_P(, StateWalks, testing::ValuesIn(Machines),
-                         [](const auto& info) { return std::string(info.param.chip.name); });
+FOR_EACH_MACHINE(StateWalks);
 
 TEST_P(StateWalk, EndsInThePictureOfItsLastState) {
     for (int walk = 0; walk < 25; ++walk) {

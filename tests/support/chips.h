@@ -62,6 +62,10 @@ struct MachineInUse {
     explicit MachineInUse(const Machine& machine);
     ~MachineInUse();
 };
+// For a suite with a Machine as its parameter.
+#define FOR_EACH_MACHINE(Suite)                                    \
+    INSTANTIATE_TEST_SUITE_P(, Suite, testing::ValuesIn(Machines), \
+                             [](const auto& info) { return std::string(info.param.chip.name); })
 
 // What lies in a colour buffer, as 0x00RRGGBB.
 struct Picture {
