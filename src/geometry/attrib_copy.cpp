@@ -1,14 +1,7 @@
 // What a vertex record takes from the current state: one procedure for each combination that the state can need.
-#include <algorithm>
-
 #include "geometry/geometry.h"
 #include "glcore/glcore.h"
 #include "hwemit/hwemit.h"
-
-static void CopyColor(const CurrentAttribs& current, Vertex* vertex) {
-    memcpy(vertex->frontColor, current.scaledColor, sizeof vertex->frontColor);
-    vertex->packedColor = current.packedColor;
-}
 
 template <bool Normal, bool Color, int Units> static void CopyAttribs(const GLContext* context, Vertex* vertex) {
     const CurrentAttribs& current = context->state.current;
@@ -16,7 +9,8 @@ template <bool Normal, bool Color, int Units> static void CopyAttribs(const GLCo
         memcpy(vertex->normal, current.normal, sizeof vertex->normal);
     }
     if constexpr (Color) {
-        CopyColor(current, vertex);
+        memcpy(vertex->frontColor, current.scaledColor, sizeof vertex->frontColor);
+        vertex->packedColor = current.packedColor;
     }
     vertex->fogCoord = current.fogCoord;
     memcpy(vertex->texCoord, current.texCoord, sizeof current.texCoord[0] * Units);
@@ -78,5 +72,5 @@ static CopyProc FindCopyProc(const GLContext* context) {
 void PickBatchProcs(GLContext* context) {
     ImmediateBatch& batch = context->geometry.batch;
     batch.copyAttribs = FindCopyProc(context);
-    batch.packAttribs = FindPackProc(HwContentOf(context), std::min(context->textures.activeCount, 3));
+    batch.packAttribs = FindPackProc(HwContentOf(context), context->textures.activeCount);
 }

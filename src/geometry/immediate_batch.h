@@ -1,4 +1,5 @@
-// Vertices that glVertex writes into the chip's vertex data, drawn by 16-bit indices.
+// The open primitive, for those who add to it: its vertices are records, or lie in the chip's vertex data and are drawn
+// by 16-bit indices.
 #pragma once
 
 #include "device/device.h"

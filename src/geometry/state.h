@@ -25,7 +25,8 @@ enum VertexFlag : uint32_t {
     VertexClipMask = VertexOutcodes | VertexCulled,
 };
 
-// One vertex of the software path. Emitters and generated code address the fields by position.
+// One vertex of the software path. The order counts: what clipping interpolates lies together, and some neighbours are
+// stored at once.
 struct Vertex {
     float object[4];
     float normal[4];  // the eye-space normal once VertexEyeNormal is set

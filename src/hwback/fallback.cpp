@@ -1,4 +1,4 @@
-// What the chip can't draw, and where glVertex may write into its vertex data.
+// What the chip can't draw, and how it gets the vertices of the rest.
 #include <algorithm>
 
 #include "device/device.h"

@@ -74,7 +74,8 @@ void ChooseHwPrimFallback(GLContext* context);
 // Decides whether the chip draws bitmaps.
 void PickHwBitmapProc(GLContext* context);
 
-// Decides whether glVertex may write into the chip's vertex data.
+// Finds how the vertices of the mode get to the chip: written by glVertex, as records, or as triangles that take the
+// place of points and lines.
 void ChooseVertexRoad(GLContext* context);
 
 // Lets the engine draw only inside a rectangle of the window.

@@ -76,7 +76,7 @@ template <int Sets> static constexpr PackProc PackRow[HwVertexContentCount] = {
 
 PackProc FindPackProc(HwVertexContent content, int sets) {
     static constexpr const PackProc* rows[MaxSets + 1] = {PackRow<0>, PackRow<1>, PackRow<2>, PackRow<3>};
-    return rows[sets][content];
+    return rows[std::min(sets, MaxSets)][content];
 }
 
 void UnpackVertex(const GLContext* context, const uint32_t* words, Vertex* vertex) {
