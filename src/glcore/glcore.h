@@ -71,6 +71,10 @@ inline bool HasMode(const GLContext* context, uint32_t modes) {
 inline bool LightingOn(const GLContext* context) {
     return (context->state.enable.bits & (EnableLighting | EnableVertexProgram)) == EnableLighting;
 }
+// Whether lines have gaps. Many programs leave stipples on, and draw through a full pattern.
+inline bool StipplesLines(const GLContext* context) {
+    return context->state.enable.bits & EnableLineStipple && context->state.line.stipplePattern != 0xFFFF;
+}
 // Whether each point has the size that its vertex program gave it.
 inline bool ProgramSizesPoints(const GLContext* context) {
     constexpr uint32_t both = EnableVertexProgram | EnableProgramPointSize;

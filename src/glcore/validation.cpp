@@ -86,7 +86,7 @@ static uint32_t ShapeModes(const GLContext* context) {
     }
     modes |= enables & EnableCullFace ? RMF_CULL : 0u;
     modes |= enables & EnablePolygonStipple ? RMF_POLYGON_STIPPLE : 0u;
-    modes |= enables & EnableLineStipple ? RMF_LINE_STIPPLE : 0u;
+    modes |= StipplesLines(context) ? RMF_LINE_STIPPLE : 0u;
     return modes;
 }
 

@@ -26,8 +26,7 @@ static Emulation NeededBy(const GLContext* context, PrimClass primClass) {
                        ? Emulation::SmoothPoints
                        : Emulation::None;
         case ClassLines:
-            return enables & EnableLineStipple && !ChipStipplesLines(context) ? Emulation::LineStipple
-                                                                              : Emulation::None;
+            return StipplesLines(context) && !ChipStipplesLines(context) ? Emulation::LineStipple : Emulation::None;
         default:
             return enables & EnablePolygonStipple && FillsVisibleFaces(context) ? Emulation::PolygonStipple
                                                                                 : Emulation::None;

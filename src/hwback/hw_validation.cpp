@@ -21,7 +21,7 @@ static void ChooseTransform(GLContext* context) {
     if (software != hw.softwareTnl) {
         hw.softwareTnl = software;
         hw.reopenRequest = true;
-        context->validation.dirtyGroups |= DIRTY_ALL;
+        context->validation.dirtyGroups |= DIRTY_VERTICES | DIRTY_LIGHTING | DIRTY_TEXTURE;  // and the chip's planes
     }
 }
 
@@ -34,7 +34,8 @@ void FollowMode(GLContext* context, GLenum mode) {
     }
     const uint32_t enables = context->state.enable.bits;
     const bool quads = NeedsQuads(context, former) || NeedsQuads(context, mode);
-    if (enables & (EnableLineStipple | EnablePolygonStipple) ||
+    const bool otherStipple = ClassOfMode(mode) != ClassOfMode(former) || mode == GL_LINES || former == GL_LINES;
+    if ((otherStipple && (StipplesLines(context) || enables & EnablePolygonStipple)) ||
         (enables & EnablePointSmooth && (former == GL_POINTS || mode == GL_POINTS)) ||
         (quads && LargePrimitivesNeedDriver(context, former) != LargePrimitivesNeedDriver(context, mode))) {
         MarkDirty(context, DIRTY_VERTICES);

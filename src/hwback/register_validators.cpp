@@ -175,7 +175,7 @@ void ValidateHwPolygonOffset(GLContext* context) {
 
 void ValidateHwLineStipple(GLContext* context) {
     const LineState& line = context->state.line;
-    const bool on = context->state.enable.bits & EnableLineStipple && ChipStipplesLines(context);
+    const bool on = StipplesLines(context) && ChipStipplesLines(context);
     SetBits(context->hw.built.enable1, ENABLE1_LINE_STIPPLE, on);
     const uint32_t word = 0x8000 | (on ? uint32_t(line.stipplePattern) << 16 | uint32_t(line.stippleRepeat - 1) : 0);
     SetRegister(context, REG_LINE_STIPPLE, word, REG_DIRTY_STEREO);  // of the same group

@@ -163,7 +163,7 @@ const Setting Settings[] = {
     {2, [](int v) { Switch(GL_COLOR_SUM_EXT, v); }},
     {2, [](int v) { Switch(GL_POINT_SMOOTH, v); }},
     {2, [](int v) { Switch(GL_LINE_STIPPLE, v); }},
-    {3, [](int v) { glLineStipple(v + 1, GLushort(0x3507 << v)); }},
+    {4, [](int v) { glLineStipple(v + 1, GLushort(v < 3 ? 0x3507 << v : 0xFFFF)); }},
     {2, [](int v) { Switch(GL_POLYGON_STIPPLE, v); }},
     {2, [](int v) { glLineWidth(v ? 3 : 1); }},
     {2, [](int v) { glPointSize(v ? 4 : 1); }},

@@ -157,6 +157,26 @@ TEST_P(Stipples, AreTheWorkOfTheChip) {
     }
 }
 
+// Many programs leave stipples on all the time.
+TEST_P(Stipples, FullPatternsGiveTheChipNoMoreToDo) {
+    std::vector<size_t> sizes;
+    for (const bool stippled : {false, true}) {
+        TestWindow window({.client = {0, 0, 120, 75}});
+        if (stippled) {
+            StippleLines(1, 0xFFFF);
+        }
+        Star(GL_LINES, 4);
+        glFinish();
+        Sim::ClearStream();
+        for (const GLenum mode : {GL_TRIANGLES, GL_LINES, GL_QUADS, GL_LINE_LOOP}) {
+            Star(mode, 12);
+        }
+        glFinish();
+        sizes.push_back(Sim::Stream().size());
+    }
+    EXPECT_EQ(sizes[0], sizes[1]);
+}
+
 TEST_P(Stipples, RoundPointsHaveSoftEdges) {
     if (Newer()) {  // has round points of its own
         return;
