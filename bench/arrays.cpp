@@ -148,6 +148,7 @@ BENCHMARK_CAPTURE(DrawMesh, strip, Buffer, GL_TRIANGLE_STRIP, Unlocked);
 BENCHMARK_CAPTURE(DrawMesh, strip_locked, Buffer, GL_TRIANGLE_STRIP, Locked);
 BENCHMARK_CAPTURE(DrawMesh, triangles_by_driver, ByDriver, GL_TRIANGLES, Unlocked, Lit);
 BENCHMARK_CAPTURE(DrawMesh, triangles_by_driver_locked, ByDriver, GL_TRIANGLES, Locked, Lit);
+BENCHMARK_CAPTURE(DrawMesh, quads_by_driver, ByDriver, GL_QUADS, Unlocked, Lit);
 BENCHMARK_CAPTURE(DrawMesh, quads_by_driver_locked, ByDriver, GL_QUADS, Locked, Lit);
 
 // Converted by the first draw; from then on only the numbers go to the chip.

@@ -8,51 +8,63 @@
 #include "glcore/glcore.h"
 #include "hwback/hwback.h"
 
-// Some triangles of an element list, with each element once.
-struct SharedElements {
+// The triangles of some primitives in an element list, with each element once. `Size`: elements of a primitive, 3 or 4.
+template <int Size> struct SharedElements {
     uint32_t elements[TransformBatchSize];
     uint8_t corners[6 * TransformBatchSize];
     int count = 0, cornerCount = 0;
+    int end;  // of the primitives in the list
 
-    template <class Elements> SharedElements(const Elements& list, int first) {
+    template <class Elements> SharedElements(const Elements& list, int first) : end(first) {
         uint8_t numbers[256] = {};  // by the low bits of an element: the last one that had them
-        for (int i = first; i + 2 < list.count && count + 3 <= TransformBatchSize && cornerCount < int(sizeof corners);
-             i += 3) {
-            uint8_t* triangle = corners + cornerCount;
-            for (int corner = 0; corner < 3; ++corner) {
-                const uint32_t element = list[i + corner];
-                uint8_t& number = numbers[element % sizeof numbers];
+        for (; end + Size <= list.count && count + Size <= TransformBatchSize && cornerCount + 6 <= int(sizeof corners);
+             end += Size) {
+            int corner[Size];
+#pragma GCC unroll 4
+            for (int i = 0; i < Size; ++i) {
+                const uint32_t element = list[end + i];
+                int number = numbers[element % sizeof numbers];
                 if (number >= count || elements[number] != element) {
                     number = Add(element);
+                    numbers[element % sizeof numbers] = uint8_t(number);
                 }
-                triangle[corner] = number;
+#pragma GCC unroll 4
+                for (int j = 0; j < i; ++j) {
+                    if (corner[j] == number) {  // one that is two corners is two vertices: each begins a side
+                        number = Add(element);
+                    }
+                }
+                corner[i] = number;
             }
-            // One that is two corners of a triangle is two vertices: each begins a side.
-            if (triangle[1] == triangle[0]) {
-                triangle[1] = Add(list[i + 1]);
+            if constexpr (Size == 3) {
+                AddTriangle(corner[0], corner[1], corner[2]);
+            } else {
+                ForEachHalf(corner[0], corner[1], corner[2], corner[3],
+                            [this](int a, int b, int c, HiddenSides) { AddTriangle(a, b, c); });
             }
-            if (triangle[2] == triangle[0] || triangle[2] == triangle[1]) {
-                triangle[2] = Add(list[i + 2]);
-            }
-            cornerCount += 3;
         }
     }
 
 private:
-    uint8_t Add(uint32_t element) {
+    int Add(uint32_t element) {
         elements[count] = element;
-        return uint8_t(count++);
+        return count++;
+    }
+    void AddTriangle(int a, int b, int c) {
+        uint8_t* triangle = corners + cornerCount;
+        triangle[0] = uint8_t(a);
+        triangle[1] = uint8_t(b);
+        triangle[2] = uint8_t(c);
+        cornerCount += 3;
     }
 };
 
-// Transforms vertices that triangles share once; fetch(elements, records) fills them in. Answers how many elements it
-// drew: from there on they share none.
-template <class Elements, class Fetch>
-int DrawSharedElements(GLContext* context, const Elements& elements, const Fetch& fetch) {
+template <int Size, class Elements, class Fetch>
+int DrawSharedPrimitives(GLContext* context, const Elements& elements, const Fetch& fetch) {
     int done = 0;
-    while (context->geometry.mode == GL_TRIANGLES && done < elements.count) {
-        const SharedElements shared(elements, done);
-        if (shared.count == shared.cornerCount) {
+    while (done < elements.count) {
+        const SharedElements<Size> shared(elements, done);
+        if (shared.count >= shared.end - done) {
             break;
         }
         const NewRecords records = AddRecords(context, shared.count);
@@ -61,9 +73,21 @@ int DrawSharedElements(GLContext* context, const Elements& elements, const Fetch
             RenderSharedTriangles(context, records.first, records.count, {shared.corners, shared.cornerCount});
         }
         context->geometry.batch.count = 0;
-        done += shared.cornerCount;
+        done = shared.end;
     }
     return done;
+}
+
+// Transforms vertices that triangles or quadrilaterals share once; fetch(elements, records) fills them in. Answers how
+// many elements it drew: from there on they share none.
+template <class Elements, class Fetch>
+int DrawSharedElements(GLContext* context, const Elements& elements, const Fetch& fetch) {
+    switch (context->geometry.mode) {
+        case GL_TRIANGLES: return DrawSharedPrimitives<3>(context, elements, fetch);
+        case GL_QUADS:  // as triangles, which would show their diagonals otherwise
+            return FillsAllFaces(context) ? DrawSharedPrimitives<4>(context, elements, fetch) : 0;
+        default: return 0;
+    }
 }
 
 // The records of vertices that the driver transforms take the arrays as they are. False when some array needs more.

@@ -16,12 +16,12 @@ enum CallPart : uint16_t {
     VertexParts = 0x3F,
     BeginsPrimitive = 0x40,
     EndsPrimitive = 0x80,
-    BeginsTriangles = 0x100,
+    BeginsMesh = 0x100,  // of triangles or quadrilaterals, which may share vertices
     BeginsDraw = 0x200,  // once the list is closed, the record holds all up to the end of its primitive
 };
 
 constexpr uint32_t PartsOfBegin(GLenum mode) {
-    return BeginsPrimitive | (mode == GL_TRIANGLES ? BeginsTriangles : 0);
+    return BeginsPrimitive | (mode == GL_TRIANGLES || mode == GL_QUADS ? BeginsMesh : 0);
 }
 
 // Takes its arguments in registers: lists are played for their speed.

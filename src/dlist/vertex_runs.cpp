@@ -71,7 +71,7 @@ struct RunShape {
     const ListRecord* end;
     int count;
     uint32_t parts;  // that change
-    bool triangles;  // whose vertices may be repeated
+    bool mesh;       // whose vertices may be repeated
 };
 
 // A run with room for vertices whose `parts` change.
@@ -94,7 +94,7 @@ static VertexRun RunOf(uint32_t parts) {
 }
 
 static uint64_t SizeOf(const RunShape& shape) {
-    const uint64_t vertexBytes = RunOf(shape.parts).vertices.words * 4 + (shape.triangles ? sizeof(uint16_t) : 0);
+    const uint64_t vertexBytes = RunOf(shape.parts).vertices.words * 4 + (shape.mesh ? sizeof(uint16_t) : 0);
     const uint64_t bytes = sizeof(VertexRun) + uint64_t(shape.count) * vertexBytes;
     return (bytes + 7) & ~uint64_t(7);
 }
@@ -131,11 +131,11 @@ template <class OnRun, class OnCall>
 static void Walk(const ListRecord* record, const ListRecord* end, OnRun onRun, OnCall onCall) {
     uint32_t known = 0;
     bool fresh = false;  // the open primitive has no vertices yet
-    bool triangles = false;
+    bool mesh = false;
     while (record != end) {
         const uint32_t parts = record->parts;
         RunShape shape = parts & GivesVertex && !Config.disableFastDL ? MeasureRun(record, end, known) : RunShape{};
-        shape.triangles = triangles;
+        shape.mesh = mesh;
         if (shape.count > 1) {
             onRun(record, shape, fresh && EndsHere(shape.end, end));
             known |= shape.parts;
@@ -146,7 +146,7 @@ static void Walk(const ListRecord* record, const ListRecord* end, OnRun onRun, O
         onCall(record);
         if (parts & (BeginsPrimitive | GivesVertex)) {
             fresh = parts & BeginsPrimitive;
-            triangles = fresh ? parts & BeginsTriangles : triangles;
+            mesh = fresh ? parts & BeginsMesh : mesh;
         } else if (parts & VertexParts) {
             known = (parts & GivesColor ? known & ~GivesFloatColor : known) | parts;
         } else {
@@ -198,7 +198,7 @@ static void APIENTRY StoreVertex2fv(const GLfloat* v) {
     StoreVertex3f(v[0], v[1], 0);
 }
 
-// Triangles of a model share their vertices, though each gives them anew.
+// Triangles and quadrilaterals of a model share their vertices, though each gives them anew.
 static void FindRepeats(VertexRun* run) {
     const size_t bytes = run->vertices.words * 4u;
     auto* repeats = reinterpret_cast<uint16_t*>(const_cast<uint32_t*>(run->Vertex(run->count)));
@@ -238,7 +238,7 @@ void PackRecords(GLContext* context, const ListRecord* first, const ListRecord* 
             for (; record != shape.end; record = record->Next()) {
                 record->play(context, record);
             }
-            if (shape.triangles) {
+            if (shape.mesh) {
                 FindRepeats(run);
             }
             next += run->size;
