@@ -186,10 +186,10 @@ void PickTextureProcs(GLContext* context) {
                                          float(std::max(params.baseLevel, params.maxLevel)));
         object->maxLevelF = std::clamp(highest, 0.0f, float(HighestTextureLevel(object)));
         object->effectiveBaseFormat = TextureBaseFormat(object);
-        raster.unitEnv[unit] =
-            FindTextureEnvProc(context->state.texture.units[unit].env.mode, object->effectiveBaseFormat);
+        const TextureEnvState& env = context->state.texture.units[unit].env;
+        raster.unitEnv[unit] = FindTextureEnvProc(env.mode, object->effectiveBaseFormat);
         raster.unitSample[unit] = FindTextureSampler(HasTexture(context, unit) ? object : nullptr);
-        if (!HasTexture(context, unit)) {
+        if (!HasTexture(context, unit) || CombinesMissingTexture(context, env)) {
             raster.unitEnv[unit] = Nop;
         }
         raster.unitLodScale[unit] = std::exp2(2 * TextureLevelBias(context, unit));

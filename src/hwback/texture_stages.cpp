@@ -47,16 +47,12 @@ static StagePart CombinerPart(GLenum function, const int32_t (&source)[3], const
     return {function, {source[0], source[1], source[2]}, {operand[0], operand[1], operand[2]}, scale};
 }
 
-template <class Test> static bool AnySource(const TextureStage& stage, Test test) {
-    const auto names = [test](const StagePart& part) {
-        const int count = part.function == GL_REPLACE ? 1 : part.function == GL_INTERPOLATE ? 3 : 2;
-        return std::any_of(part.source, part.source + count, test);
+static bool NamesConstant(const TextureStage& stage) {
+    const auto names = [](const StagePart& part) {
+        const int32_t* end = part.source + CombinerArgumentCount(part.function);
+        return std::find(part.source, end, SourceConstant) != end;
     };
     return names(stage.color) || names(stage.alpha);
-}
-
-static bool NamesConstant(const TextureStage& stage) {
-    return AnySource(stage, [](int source) { return source == SourceConstant; });
 }
 
 static TextureStage StageOf(const GLContext* context, int unit) {
@@ -64,15 +60,9 @@ static TextureStage StageOf(const GLContext* context, int unit) {
     TextureStage stage;
     if (env.mode != GL_COMBINE) {
         stage = FindStage(env.mode, TextureBaseFormat(context->textures.current[unit]));
-    } else {
+    } else if (!CombinesMissingTexture(context, env)) {
         stage = {CombinerPart(env.combineRgb, env.sourceRgb, env.operandRgb, env.rgbScale),
                  CombinerPart(env.combineAlpha, env.sourceAlpha, env.operandAlpha, env.alphaScale)};
-        // One that names a unit without a texture does nothing.
-        if (AnySource(stage, [context](int source) {
-                return source >= SourceFirstUnit && !HasTexture(context, source - SourceFirstUnit);
-            })) {
-            stage = {};
-        }
     }
     stage.unit = unit;
     return stage;

@@ -134,6 +134,16 @@ TEX_PARAMETER_ENTRIES(i, GLint)
 
 // ---- glTexEnv ------------------------------------------------------------------------------------------------------
 
+bool CombinesMissingTexture(const GLContext* context, const TextureEnvState& env) {
+    constexpr int32_t firstUnit = 4;
+    const auto isMissing = [context](int32_t source) {
+        return source >= firstUnit && !HasTexture(context, source - firstUnit);
+    };
+    return env.mode == GL_COMBINE &&
+           (std::any_of(env.sourceRgb, env.sourceRgb + CombinerArgumentCount(env.combineRgb), isMissing) ||
+            std::any_of(env.sourceAlpha, env.sourceAlpha + CombinerArgumentCount(env.combineAlpha), isMissing));
+}
+
 static int SourceCode(GLenum source) {
     const GLenum* found = std::find(std::begin(CombinerSources), std::end(CombinerSources), source);
     return found == std::end(CombinerSources) ? -1 : int(found - CombinerSources);

@@ -48,6 +48,12 @@ inline bool IsMipmapFilter(GLenum filter) {
 inline bool HasTexture(const GLContext* context, int unit) {
     return context->textures.texturedUnits >> unit & 1;
 }
+// How many arguments a function of the combiner takes.
+inline int CombinerArgumentCount(GLenum function) {
+    return function == GL_REPLACE ? 1 : function == GL_INTERPOLATE ? 3 : 2;
+}
+// Whether an environment combines the texture of a unit that has none: then it leaves colours alone.
+bool CombinesMissingTexture(const GLContext* context, const TextureEnvState& env);
 // How many levels smaller a unit in use takes its texture than its size on the screen says.
 float TextureLevelBias(const GLContext* context, int unit);
 

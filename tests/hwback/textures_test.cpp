@@ -150,6 +150,7 @@ TEST_P(HwTextures, CombineWhateverAProgramAsksFor) {
             state += std::to_string(value) + " ";
         };
         activate(GL_TEXTURE0 + GLenum(i % 2));
+        (i % 7 > 1 ? glEnable : glDisable)(GL_TEXTURE_2D);  // others may name its texture all the same
         choose(GL_COMBINE_RGB, pick(colorFunctions));
         choose(GL_COMBINE_ALPHA, pick(functions));
         for (GLenum argument = 0; argument < 3; ++argument) {
