@@ -86,10 +86,8 @@ template <class Elements> static bool HaveOtherW(const ArrayState& arrays, const
 }
 
 // What vertices from arrays may need: materials don't change between them, and validation finds their q.
-static uint32_t PossibleNeeds(const GLContext* context) {
-    const ArrayState& arrays = context->arrays;
-    const bool hidesEdges = arrays.client.enabledMask & ArrayEdgeFlag || !context->geometry.edgeFlagBit;
-    return (arrays.placesHaveW ? NeedPlaceW : 0u) | (hidesEdges ? NeedHiddenEdges : 0u);
+static uint32_t PossibleNeeds(const ArrayState& arrays) {
+    return (arrays.placesHaveW ? NeedPlaceW : 0u) | (arrays.client.enabledMask & ArrayEdgeFlag ? NeedHiddenEdges : 0u);
 }
 
 // False when the state or an array needs more than copies.
@@ -125,8 +123,7 @@ struct Exec {
         if (!Exist(arrays, elements)) {
             return;
         }
-        if (context->hw.recent.needs) {
-            ForgetPrimitiveNeeds(context, elements.count, PossibleNeeds(context));
+        if (context->hw.recent.needs && ForgetPrimitiveNeeds(context, elements.count, PossibleNeeds(arrays))) {
             ValidatePending(context);
         }
         if (arrays.placesHaveW && !context->hw.softwareTnl && HaveOtherW(arrays, elements)) {

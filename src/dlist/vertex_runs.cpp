@@ -5,6 +5,7 @@
 
 #include "arrays/arrays.h"
 #include "glcore/glcore.h"
+#include "hwback/hwback.h"
 #include "icd/icd.h"
 
 struct VertexRun : ListRecord {
@@ -40,6 +41,10 @@ static void SetAttribs(const DispatchTable& calls, const VertexRun* run, const u
 static void PLAY_CALL PlayRun(GLContext* context, const ListRecord* record) {
     const auto* run = static_cast<const VertexRun*>(record);
     const DispatchTable& calls = ExecuteTable(context);
+    if (run->alone && context->hw.recent.needs && ForgetPrimitiveNeeds(context, run->count, 0)) {
+        calls.End();  // before it has a vertex
+        calls.Begin(context->geometry.mode);
+    }
     if (DrawPackedVertices(context, run->vertices, run->count, run->alone)) {
         if (run->vertices.words > 3) {
             SetAttribs(calls, run, run->Vertex(run->count - 1));

@@ -123,9 +123,9 @@ inline bool DriverTransformsSome(const GLContext* context) {
 // The open primitive needs something that the chip can't do. True when the driver has to take over: the state is to be
 // validated.
 bool NotePrimitiveNeed(GLContext* context, PrimitiveNeed need);
-// So many vertices follow that need none of it but `kept`: when they are worth it, the chip has its work back after the
-// next validation.
-void ForgetPrimitiveNeeds(GLContext* context, int vertices, uint32_t kept);
+// So many vertices follow that need none of it but `kept`. True when they are worth it that the chip has its work back:
+// the state is to be validated.
+bool ForgetPrimitiveNeeds(GLContext* context, int vertices, uint32_t kept);
 
 // Draws triangles, which the driver transforms, by their corners among some records.
 struct TriangleCorners;

@@ -2,6 +2,7 @@
 // a while.
 #include <algorithm>
 
+#include "device/device.h"
 #include "glcore/glcore.h"
 #include "hwback/validators.h"
 
@@ -10,10 +11,8 @@ constexpr int Patience = 100;
 
 bool NotePrimitiveNeed(GLContext* context, PrimitiveNeed need) {
     RecentNeeds& recent = context->hw.recent;
-    for (int i = 0; i < PrimitiveNeedCount; ++i) {
-        recent.verticesSince[i] = need >> i & 1 ? 0 : recent.verticesSince[i];
-    }
-    if (recent.needs & need) {
+    recent.verticesSince[__builtin_ctz(need)] = 0;
+    if (recent.needs & need || Chosen.disableTnL) {  // the driver transforms in any case
         return false;
     }
     recent.needs |= need;
@@ -47,12 +46,15 @@ void ReviewPrimitiveNeeds(GLContext* context, const Vertex* vertices, int count)
     }
 }
 
-void ForgetPrimitiveNeeds(GLContext* context, int vertices, uint32_t kept) {
+bool ForgetPrimitiveNeeds(GLContext* context, int vertices, uint32_t kept) {
     RecentNeeds& recent = context->hw.recent;
-    if (recent.needs & ~kept && vertices >= Patience) {
-        recent.needs &= kept;
-        MarkDirty(context, DIRTY_GENERIC);
+    kept |= context->geometry.edgeFlagBit ? 0u : NeedHiddenEdges;
+    if (!(recent.needs & ~kept) || vertices < Patience) {
+        return false;
     }
+    recent.needs &= kept;
+    MarkDirty(context, DIRTY_GENERIC);
+    return true;
 }
 
 void UpdatePrimitiveNeeds(GLContext* context) {

@@ -431,9 +431,13 @@ TEST_P(Roads, LeadBackToTheChip) {
     };
     const TestWindow window({.client = {0, 0, 64, 64}});
     SetImage(GL_TEXTURE_2D, 4);
-    const std::vector<float> places(2 * 120);
+    constexpr int count = 120;  // vertices that are worth the way back
+    const std::vector<float> places(2 * count);
     glVertexPointer(2, GL_FLOAT, 0, places.data());
     glEnableClientState(GL_VERTEX_ARRAY);
+    glNewList(1, GL_COMPILE);
+    glDrawArrays(GL_TRIANGLES, 0, count);
+    glEndList();
     for (const auto& need : needs) {
         SCOPED_TRACE(need.name);
         (need.lit ? glEnable : glDisable)(GL_LIGHTING);
@@ -451,16 +455,18 @@ TEST_P(Roads, LeadBackToTheChip) {
             EXPECT_TRUE(!ChipTransforms() || VertexSize() > size);
         };
         drawNeedy();
-        for (int i = 0; i < 30; ++i) {
+        for (int i = 0; i < count / 4; ++i) {
             glRecti(0, 0, 1, 1);
         }
         EXPECT_TRUE(ChipTransforms());
         EXPECT_EQ(VertexSize(), size);
-
-        drawNeedy();
-        glDrawArrays(GL_TRIANGLES, 0, 120);  // has no such needs, and is worth the way back
-        EXPECT_TRUE(ChipTransformed());
-        EXPECT_EQ(VertexSize(), size);
+        // What needs nothing of the kind goes there itself.
+        for (bool byList : {false, true}) {
+            drawNeedy();
+            byList ? glCallList(1) : glDrawArrays(GL_TRIANGLES, 0, count);
+            EXPECT_TRUE(ChipTransformed());
+            EXPECT_EQ(VertexSize(), size);
+        }
     }
 }
 
