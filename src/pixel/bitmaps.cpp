@@ -84,10 +84,19 @@ void MoveRasterPosition(GLContext* context, float x, float y) {
     raster.window[1] += context->window.yInverted ? -y : y;
 }
 
+// Whether rows follow each other as they are drawn from. Those in lists do.
+static bool IsPacked(const PixelStoreState& unpack, int width, uint64_t rowBytes) {
+    return !(unpack.lsbFirst || unpack.skipPixels || unpack.skipRows) &&
+           (unpack.rowLength == 0 || unpack.rowLength == width) && rowBytes % uint32_t(unpack.alignment) == 0;
+}
+
 // Draws a bitmap of the application's memory, and moves the raster position.
 static void RenderBitmap(GLContext* context, const BitmapParams& params, const GLubyte* bitmap) {
     GLubyte letter[512];  // text allocates nothing
-    const uint64_t size = (uint64_t(params.width) + 7) / 8 * uint64_t(params.height);
+    const uint64_t rowBytes = (uint64_t(params.width) + 7) / 8, size = rowBytes * uint64_t(params.height);
+    if (bitmap && size && IsPacked(context->pixel.unpack, params.width, rowBytes)) {
+        return context->pixel.bitmap(context, params, bitmap);
+    }
     if (bitmap && size && size <= sizeof letter) {
         CopyClientImage(context, params.width, params.height, 1, GL_COLOR_INDEX, GL_BITMAP, bitmap, letter);
         return context->pixel.bitmap(context, params, letter);
