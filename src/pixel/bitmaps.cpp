@@ -40,7 +40,7 @@ void FindBitmapColor(GLContext* context, float color[4]) {
 static void DrawBits(GLContext* context, const BitmapParams& params, const GLubyte* bits) {
     const Vertex& raster = context->state.rasterVertex;
     const Box box = context->window.Biased(context->window.pixelBox);
-    Fragment fragment = {.z = Truncate<uint32_t>(double(raster.window[2]) * 0x1p32)};
+    Fragment fragment = {.z = Truncate<uint32_t>(FragmentZ(context, raster.window[2]))};
     FindBitmapColor(context, fragment.color);
 
     const auto [x0, y0, step] = PlaceOfBitmap(context, params);

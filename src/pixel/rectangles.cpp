@@ -10,6 +10,7 @@
 #include "pixel/direct_rows.h"
 #include "pixel/packed_types.h"
 #include "pixel/span_chain.h"
+#include "swrast/swrast.h"
 #include "texture/texture.h"
 
 // ---- Drawing rows --------------------------------------------------------------------------------------------------
@@ -53,7 +54,7 @@ static void DescribeDrawing(GLContext* context, PixelSpanInfo* span, GLenum form
     const PixelModeState& modes = context->state.pixel;
     span->dstX = UnbiasWindowX(context, raster.window[0]);
     span->dstY = UnbiasWindowY(context, raster.window[1]);
-    span->rasterZ = Truncate<uint32_t>(double(raster.window[2]) * 0x1p32);
+    span->rasterZ = Truncate<uint32_t>(FragmentZ(context, raster.window[2]));
     span->zoomX = modes.zoomX;
     span->zoomY = modes.zoomY;
     span->dst.format = format == GL_COLOR_INDEX && context->visual.rgba ? GL_RGBA : format;

@@ -38,8 +38,7 @@ bool PlaceCorner(const GLContext* context, const Vertex* vertex, Corner& corner)
     } else {
         corner.y = ToOwnRow(context, corner.y);
     }
-    // A little more, so that depths with an exact form in the buffer aren't rounded to just below it.
-    corner.z = double(place[2]) * float(context->buffers.depth.zMax) * (1 + 0x1p-41);
+    corner.z = FragmentZ(context, place[2]);
     return true;
 }
 

@@ -93,6 +93,11 @@ uint32_t EncodeDepth(DepthWords words, double depth);
 double DecodeDepth(DepthWords words, uint32_t stored);
 // A depth from 0 to 1 as a fragment of such a buffer has it, saturated.
 uint32_t WindowZ(DepthWords words, double depth);
+// The depth of a vertex or raster position as fragments have it, with a fraction. A little more, so that depths with an
+// exact form in the buffer aren't rounded to just below it.
+inline double FragmentZ(const GLContext* context, float windowZ) {
+    return double(windowZ) * float(context->buffers.depth.zMax) * (1 + 0x1p-41);
+}
 
 // ---- Tests of fragments --------------------------------------------------------------------------------------------
 

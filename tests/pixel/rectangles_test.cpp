@@ -531,6 +531,31 @@ TEST(DepthImages, ComeBackAsTheyWere) {
     }
 }
 
+// Text and images on a panel of the same depth.
+TEST(PixelDepths, AreThoseOfPrimitives) {
+    for (const BYTE bits : {16, 24, 32}) {
+        const TestWindow window({.client = {0, 0, 64, 64}, .pixelFormat = FormatWithDepth(bits)});
+        glEnable(GL_DEPTH_TEST);
+        glDrawBuffer(GL_FRONT_AND_BACK);  // which leaves bitmaps to the processor
+        const uint8_t white[4] = {255, 255, 255, 255};
+        for (const float z : {-0.9f, -0.5f, 0.0f, 0.3f, 0.77f}) {
+            glClear(GL_COLOR_BUFFER_BIT | GL_DEPTH_BUFFER_BIT);
+            glDepthFunc(GL_LESS);
+            glColor3f(0, 0, 1);
+            glBegin(GL_QUADS);
+            glVertex3f(-1, -1, z), glVertex3f(1, -1, z), glVertex3f(1, 1, z), glVertex3f(-1, 1, z);
+            glEnd();
+            glDepthFunc(GL_EQUAL);
+            glColor3f(1, 1, 1);
+            glRasterPos3f(-1, -1, z);
+            glBitmap(1, 1, 0, 0, 1, 0, white);
+            glDrawPixels(1, 1, GL_RGBA, GL_UNSIGNED_BYTE, white);
+            EXPECT_EQ(ReadPixel(0, 0), 0xFFFFFFFF) << "a bitmap at " << z << " in " << int(bits) << " bits";
+            EXPECT_EQ(ReadPixel(1, 0), 0xFFFFFFFF) << "an image at " << z << " in " << int(bits) << " bits";
+        }
+    }
+}
+
 TEST(DepthImages, FollowTheTransferModes) {
     for (const BYTE bits : {16, 24, 32}) {
         const TestWindow window({.client = {0, 0, 64, 64}, .pixelFormat = FormatWithDepth(bits)});
