@@ -67,6 +67,7 @@ void UpdateClipList(DrawableBuffers* buffers) {
         }
         return;
     }
+    buffers->front.update(&buffers->front, buffers);  // makes the clipper if that failed before
     IDirectDrawClipper* clipper = buffers->front.side.clipper;
     BOOL changed = FALSE;
     if (!clipper || !CheckDDraw(clipper->IsClipListChanged(&changed), "DDraw: UpdateClipList: IsClipListChanged") ||
@@ -200,10 +201,9 @@ bool DDrawSwapBuffers(DrawableRecord* drawable) {
     if (!buffers->front.surface || !buffers->back.surface) {
         return false;
     }
-    buffers->front.update(&buffers->front, buffers);  // makes the clipper if that failed before
+    buffers->updateClipList(buffers);
     if (IDirectDrawClipper* clipper = buffers->front.side.clipper) {
         CheckDDraw(buffers->front.surface->SetClipper(clipper), "Update: SetClipper");
-        buffers->updateClipList(buffers);
     }
     const HRESULT result = Present(drawable, context);
     if (result == DDERR_SURFACELOST) {

@@ -312,12 +312,16 @@ TEST(Surfaces, GiveAWindowThatIsTooLargeTheScreensSize) {
 
 TEST(Surfaces, ShowThemselvesThoughTheirClipperCameLate) {
     for (const char* function : {"IDirectDraw7::CreateClipper", "IDirectDrawClipper::SetHWnd"}) {
-        TestWindow window;
-        Sim::Fail(function);
-        SetWindowPos(window.window, nullptr, 0, 0, 100, 100, SWP_NOMOVE | SWP_NOZORDER);
-        Sim::StopFailing(function);
-        DrawFrame(window, 0, 1, 0);
-        EXPECT_EQ(window.ScreenPixel(50, 50), 0x00FF00u) << function;
+        for (const bool single : {false, true}) {
+            TestWindow window({.pixelFormat = single ? 5 : 6});
+            Sim::Fail(function);
+            SetWindowPos(window.window, nullptr, 0, 0, 100, 100, SWP_NOMOVE | SWP_NOZORDER);
+            Sim::StopFailing(function);
+            glClearColor(0, 1, 0, 1);
+            glClear(GL_COLOR_BUFFER_BIT);
+            SwapBuffers(window.dc);
+            EXPECT_EQ(window.ScreenPixel(50, 50), 0x00FF00u) << function << ", " << (single ? "one buffer" : "two");
+        }
     }
 }
 
