@@ -470,9 +470,10 @@ void BeginClears(GLContext* context) {
     TellOwnBuffers(context);
 }
 
-void PrepareHwClear(GLContext* context) {
+void PrepareHwClear(GLContext* context, GLbitfield mask) {
     const CommandQueue& queue = context->device.queue;
-    const bool frameStarts = queue.cursor == queue.base;  // at its end it would be too late for what is drawn now
+    // At the frame's end it would be too late for what is drawn now. Some programs leave the colours as they are.
+    const bool frameStarts = mask & GL_COLOR_BUFFER_BIT || queue.cursor == queue.base;
     if (frameStarts && CanRestoreSurfaces(context->buffers.drawable)) {
         RestoreDrawableSurfaces(context->buffers.drawable);
     }

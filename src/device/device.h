@@ -225,7 +225,7 @@ void FsaaResolveForPixels(GLContext* context);
 
 // Brings the command stream to a point where clears may follow: nothing open, the engine's state known. Restores the
 // surfaces first when they are lost.
-void PrepareHwClear(GLContext* context);
+void PrepareHwClear(GLContext* context, GLbitfield mask);
 // Clears depth and stencil together where they share their words; answers the mask of what is left to clear.
 GLbitfield ClearPackedDepthStencil(GLContext* context, GLbitfield mask);
 // The coarse depth buffer no longer follows the depth buffer.

@@ -25,7 +25,7 @@ void APIENTRY ExecClear(GLbitfield mask) {
     if (mask & ~GLbitfield(GL_COLOR_BUFFER_BIT | GL_DEPTH_BUFFER_BIT | GL_ACCUM_BUFFER_BIT | GL_STENCIL_BUFFER_BIT)) {
         return SetGLError(GL_INVALID_VALUE);
     }
-    PrepareHwClear(context);
+    PrepareHwClear(context, mask);
     if (context->renderMode != GL_RENDER) {
         return;
     }

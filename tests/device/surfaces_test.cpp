@@ -446,6 +446,8 @@ TEST(Surfaces, AreThereForTheFirstFrameAfterAnotherProgramHadTheScreen) {
         }
     };
     drawFrames(1);
+    wglMakeCurrent(first.dc, first.context);
+    glRectf(-1, -1, 0, 0);  // of a frame that the program gives up
     Sim::SetScreenOwnedByOther(true);
     Sim::SetScreenOwnedByOther(false);
     drawFrames(0);
