@@ -206,6 +206,9 @@ static Incidence FindIncidence(const GLContext* context, const LightRecord& reco
     for (int i = 0; i < 3; ++i) {
         result.halfVector[i] = result.direction[i] + toViewer[i];
     }
+    if (Dot3(result.halfVector, result.halfVector) < 1e-8f) {  // opposite each other: what is left are roundings
+        std::fill_n(result.halfVector, 3, 0.0f);
+    }
     NormalizeFast(result.halfVector);
     return result;
 }

@@ -282,6 +282,20 @@ TEST_P(Lighting, RasterPositionsAreLitAlike) {
     expectSame("no light");
 }
 
+// As on the pole of a sphere around the viewer of a parallel view.
+TEST_P(Lighting, NothingShinesBetweenLightAndViewer) {
+    SetSceneAmbient(0);
+    SetMaterial(GL_FRONT, GL_DIFFUSE, 0.5f, 0, 0);
+    SetMaterial(GL_FRONT, GL_SPECULAR, 0, 1, 0);
+    glMaterialf(GL_FRONT, GL_SHININESS, 10);
+    glLightModeli(GL_LIGHT_MODEL_LOCAL_VIEWER, 1);
+    glRasterPos3f(0, 0, 0.7f);
+    float color[4];
+    glGetFloatv(GL_CURRENT_RASTER_COLOR, color);
+    EXPECT_NEAR(color[0], 0.5, 0.01);
+    EXPECT_NEAR(color[1], 0, 0.01);
+}
+
 class ViewportRegisters : public ChipTest {};
 FOR_EACH_CHIP(ViewportRegisters);
 
