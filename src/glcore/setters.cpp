@@ -120,7 +120,7 @@ void APIENTRY ExecClearIndex(GLfloat c) {
 
 void APIENTRY ExecClearDepth(GLclampd depth) {
     if (GLContext* context = GetContextOutsideBegin()) {
-        context->state.depth.clear = std::clamp(depth, 0.0, 1.0);
+        context->state.depth.clear = std::min(std::max(0.0, depth), 1.0);  // what is no number becomes 0
         MarkDirty(context, DIRTY_GENERIC);
     }
 }

@@ -250,6 +250,7 @@ TEST(Setters, ClampAndConvert) {
         {[] { glIndexMask(0x1F0); }, {{GL_INDEX_WRITEMASK, {0xF0}}}},
         {[] { glClearAccum(2, 0.25f, -2, -0.5f); }, {{GL_ACCUM_CLEAR_VALUE, {1, 0.25, -1, -0.5}}}},
         {[] { glClearDepth(-3); }, {{GL_DEPTH_CLEAR_VALUE, {0}}}},
+        {[] { glClearDepth(NAN); }, {{GL_DEPTH_CLEAR_VALUE, {0}}}},  // which would reach the card as a place
         {[] { glClearStencil(0x1FE); }, {{GL_STENCIL_CLEAR_VALUE, {0xFE}}}},
         {[] { glColorMask(1, 0, 7, 0); }, {{GL_COLOR_WRITEMASK, {1, 0, 1, 0}}}},
         {[] { glDepthFunc(GL_NOTEQUAL); }, {{GL_DEPTH_FUNC, {GL_NOTEQUAL}}}},
