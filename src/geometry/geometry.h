@@ -65,6 +65,9 @@ void TexCoordCopy(GLContext*, int unit, Vertex*);
 void TexCoordAllUnits(GLContext*, Vertex*);
 void TexCoordAllUnitsCompared(GLContext*, Vertex*);  // and for the chip's comparison of depths
 
+// To the same bits wherever they are asked for: the program's clip planes cut by them.
+void FindEyePositions(const GLContext* context, Vertex* vertices, int count);
+
 // What a context's procs.placeRun and procs.finishRun may be; generated code does the same. New vertices go from the
 // program's coordinates to the window; the answer is the outcodes that any of them has.
 uint32_t PlaceRun(GLContext* context, Vertex* vertices, int count);

@@ -48,7 +48,7 @@ struct Columns {
 
 // ---- Places --------------------------------------------------------------------------------------------------------
 
-static void FindEyePositions(const GLContext* context, Vertex* vertices, int count) {
+void FindEyePositions(const GLContext* context, Vertex* vertices, int count) {
     const Columns modelView(context->matrices.modelView.top->matrix);
     for (Vertex* vertex = vertices; vertex < vertices + count; ++vertex) {
         _mm_storeu_ps(vertex->eye, modelView.Transform(vertex->object));

@@ -24,8 +24,7 @@ static void TransformNormal(GLContext* context, Vertex* vertex) {
 void ComputeMissing(GLContext* context, Vertex* vertex, uint32_t missing) {
     const GeometryProcs& procs = context->geometry.procs;
     if (missing & VertexEyePosition) {
-        const Matrix& modelView = context->matrices.modelView.top->matrix;
-        modelView.transform4(vertex->eye, vertex->object, &modelView);
+        FindEyePositions(context, vertex, 1);
     }
     if (missing & VertexEyeNormal) {
         TransformNormal(context, vertex);

@@ -255,10 +255,11 @@ struct View {
     float x, y, z;
     float polygonOffset = 0;  // factor and units
     int pixelFormat = 0;
-    float size = 1;  // of points and lines
+    float size = 1;            // of points and lines
+    bool behindPlane = false;  // of the program: what a mirror shows
 };
 constexpr View InSight = {0, 0, -2.5f}, BeyondAllSides = {0.4f, -0.3f, -1.3f}, Decal = {-0.6f, 0, -2.5f, -1},
-               FourSamples = {0, 0, -2.5f, 0, 8};
+               FourSamples = {0, 0, -2.5f, 0, 8}, Mirrored = {0.1f, 0.2f, -2, 0, 0, 1, true};
 
 class Passes : public testing::TestWithParam<Machine> {
 protected:
@@ -278,6 +279,11 @@ protected:
             glDisable(GL_STENCIL_TEST);
         }
         glClear(GL_COLOR_BUFFER_BIT | GL_DEPTH_BUFFER_BIT);
+        if (view.behindPlane) {
+            constexpr double plane[] = {0.3, 0.9, 0.2, 0.35};
+            glClipPlane(GL_CLIP_PLANE1, plane);
+            glEnable(GL_CLIP_PLANE1);
+        }
         glEnable(GL_POLYGON_OFFSET_FILL);
         glPolygonOffset(view.polygonOffset, view.polygonOffset);
         glLineWidth(view.size);
@@ -301,6 +307,7 @@ TEST_P(Passes, MeetWhateverChangesBetweenThem) {
             EXPECT_EQ(CountLeft(row, mode, ground, InSight), 0) << row.name << ", mode " << mode;
             EXPECT_EQ(CountLeft(row, mode, ground, BeyondAllSides), 0) << row.name << ", cut, mode " << mode;
             EXPECT_EQ(CountLeft(row, mode, ground, Decal), 0) << row.name << ", decal, mode " << mode;
+            EXPECT_EQ(CountLeft(row, mode, ground, Mirrored), 0) << row.name << ", mirrored, mode " << mode;
         }
     }
 }
