@@ -124,11 +124,12 @@ struct ObjectPath {
     // A line draws the pixels that it leaves, so one that was cut at the edge of the viewport ends a little behind
     // that.
     void LeaveLastPixel(const Vertex& start, Vertex& end) const {
+        constexpr float behind = 0.125f;
         const bool steep = std::fabs(end.y - start.y) >= std::fabs(end.x - start.x);
         float& major = steep ? end.y : end.x;
         const auto fromCenter = static_cast<float>(major - transform.center[steep]);
         if (std::fabs(fromCenter) >= std::fabs(transform.scale[steep])) {
-            major += std::copysign(0.125f, fromCenter);
+            major += std::copysign(behind, fromCenter);
         }
     }
 

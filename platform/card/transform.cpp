@@ -232,12 +232,10 @@ TransformState DecodeTransformState(int chipFamily) {
             TakeAxisFromZero(state, axis, offset);
         }
     }
-    if (chipFamily == 2048) {
-        if (Bit(RegisterWord(REG_ENABLE0), 23)) {
-            state.userPlaneCount = 3;
-            for (uint32_t i = 0; i < 3; ++i) {
-                ReadFloats(REG_CLIP_PLANES + 4 * i, state.userPlanes[i], 12);
-            }
+    if (chipFamily == 2048 && Bit(RegisterWord(REG_ENABLE0), 23)) {
+        state.userPlaneCount = 3;
+        for (uint32_t i = 0; i < 3; ++i) {
+            ReadFloats(REG_CLIP_PLANES + 4 * i, state.userPlanes[i], 12);
         }
     }
     DecodeLighting(chipFamily, state);

@@ -359,10 +359,7 @@ TEST(SupersampledWindow, ClearsDepthForBothBuffers) {
 
 // ---- One picture, drawn in turn by the engine and by the processor -------------------------------------------------
 
-class SampledPicture : public testing::TestWithParam<Chip> {
-protected:
-    SampledPicture() { UseChip(GetParam()); }
-};
+class SampledPicture : public ChipTest {};
 
 // With two samples it is smoothed where it is shown and read, not where the processor goes on with it.
 TEST_P(SampledPicture, IsSmoothedOnce) {
@@ -451,7 +448,7 @@ TEST_P(SampledPicture, IsThatOfAWindowWithoutSamples) {
 }
 
 FOR_EACH_CHIP(SampledPicture);
-FOR_CHIPS(Other, SampledPicture, OtherChips);
+FOR_OTHER_CHIPS(SampledPicture);
 
 TEST(SupersamplingFallback, LivesWithoutTheLargeSurface) {
     constexpr long outOfVideoMemory = long(0x8876017C);
