@@ -16,7 +16,7 @@
 
 // What a context has without a chip; the null context of threads without one is this alone.
 struct GenericContext {
-    AllocatorTable allocator;  // first
+    AllocatorTable allocator;
     ContextLifecycleProcs lifecycle;
     int32_t swapInterval;
     Visual visual;

@@ -27,7 +27,7 @@ static void TieBuffers(GLContext* context, DrawableBuffers* drawable) {
 }
 
 void MakeCurrentGeneric(GLContext* context) {
-    DrawableBuffers* drawable = context->allocator.drawableBuffers(context);
+    DrawableBuffers* drawable = &context->allocator.owner->drawable->buffers;
     WindowTransform& window = context->window;
     if (window.yInverted != drawable->yInverted) {
         window.yInverted = drawable->yInverted;

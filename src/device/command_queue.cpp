@@ -11,7 +11,6 @@ int QueueContextCount;
 
 constexpr uint32_t QueueReserve = 102400;  // bytes behind the limit: room for a whole primitive after one test
 constexpr uint32_t PacketModeLimit = 0x20000;
-constexpr int ScratchVertexCount = 4452;
 
 // The shared buffer as this process maps it.
 static struct {
@@ -216,9 +215,8 @@ bool InitCommandQueue(GLContext* context) {
     if (device.queue.valid) {
         return true;
     }
-    device.scratchVertices = static_cast<Vertex*>(calloc(ScratchVertexCount, sizeof(Vertex)));
     const uint32_t bytes = ChooseCommandMode(context);
-    if (device.scratchVertices && AllocSoftwareQueue(context, bytes)) {
+    if (AllocSoftwareQueue(context, bytes)) {
         if (Chosen.commandMode == 2 && SetupBufferMode(context)) {
             return true;
         }
@@ -257,8 +255,6 @@ void CountModeChange(SharedQueueBlock* shared) {
 
 void ReleaseCommandQueue(GLContext* context) {
     DeviceState& device = context->device;
-    free(device.scratchVertices);
-    device.scratchVertices = nullptr;
     const bool registered = device.writeCursor != nullptr;
     if (registered) {
         GiveSlotBack(context);

@@ -166,7 +166,6 @@ struct DeviceState {
     bool directVertexMode;  // the write limit is the configured block, not the slot's end
 
     uint32_t** writeCursor;  // the cursor that vertex words go to
-    Vertex* scratchVertices;
     CommandQueue queue;
     AgpCommandBuffer agp;
     TexelStaging staging;  // on their way into textures

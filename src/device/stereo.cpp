@@ -38,7 +38,6 @@ bool ChooseExclusiveFlipMode(DrawableBuffers* buffers) {
     Visual& visual = buffers->visual;
     visual.stereoScale = Config.sScale;
     visual.stereoOffset = Config.sOffset;
-    visual.stereoMax = Config.sMax;
     visual.stereoFunction = Config.sFunc;
     if (GetParent(drawable.window) || !CoversScreen(drawable) || !HasNoFrame(drawable.window)) {
         return false;
@@ -207,7 +206,6 @@ void SetUpEngineStereo(GLContext* context) {
     visual.stereoActive = window.stereoActive;
     visual.stereoScale = window.stereoScale;
     visual.stereoOffset = window.stereoOffset;
-    visual.stereoMax = window.stereoMax;
     visual.stereoFunction = window.stereoFunction | (ChipFamily >= 1024 ? 0x04000000u : 0u);
     if (context->appPatchFlags & PatchNoStereoFunction) {
         visual.stereoFunction &= ~0x20000000u;

@@ -1,13 +1,6 @@
 #include <algorithm>
 
-#include "context/context.h"
 #include "icd/threads.h"
-
-// Null unless the context is current.
-static DrawableBuffers* CurrentDrawableBuffers(GLContext* context) {
-    DrawableRecord* drawable = context->allocator.owner->drawable;
-    return drawable ? &drawable->buffers : nullptr;
-}
 
 void* WglMalloc(size_t size) {
     return size ? GlobalAlloc(GPTR, size) : nullptr;
@@ -42,11 +35,4 @@ const AllocatorTable ContextAllocator = {
     .allocateArray = [](GLContext*, size_t count, size_t size) { return WglCalloc(count, size); },
     .reallocate = [](GLContext*, void* block, size_t size) { return WglRealloc(block, size); },
     .release = [](GLContext*, void* block) { WglFree(block); },
-    .warning = [](GLContext*, const char* text) { OglErrorMessage(text); },
-    .fatalError =
-        [](GLContext*, const char* text) {
-            OglErrorMessage(text);
-            abort();
-        },
-    .drawableBuffers = CurrentDrawableBuffers,
 };

@@ -67,7 +67,7 @@ struct RegistryConfig {
     uint32_t vertexBlockSize;
     uint32_t stereoMode;
     float sScale, sOffset;
-    uint32_t sMax, sFunc;
+    uint32_t sFunc;
 
     // Tuning of the 3D engine
     uint32_t viewportDiv, arbiter[4];

@@ -51,7 +51,6 @@ static constexpr Setting SettingTable[] = {
     {"StereoMode", &Settings.stereoMode},
     {"SScale", &Settings.sScale},
     {"SOffset", &Settings.sOffset},
-    {"SMax", &Settings.sMax},
     {"SFunc", &Settings.sFunc},
 
     {"ExecuteMode", &ExecuteMode},
@@ -204,7 +203,6 @@ static void ApplyStereoRules() {
     if (!Settings.stereoMode) {
         return;
     }
-    Settings.sMax = 240;
     Chosen.coarseZ = 0;
     if (Settings.stereoMode == 1) {
         Settings.sFunc = 0x200000F0;

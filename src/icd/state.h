@@ -7,18 +7,14 @@
 struct DrawableBuffers;
 struct WglContextRecord;
 
-// Eight words at the start of every context, copied whole. The context may be null in the memory procedures.
+// What a context is created with. It may be null in the procedures.
 struct AllocatorTable {
     void* (*allocate)(GLContext*, size_t size);                     // zero-filled
     void* (*allocateArray)(GLContext*, size_t count, size_t size);  // zero-filled
     void* (*reallocate)(GLContext*, void* block, size_t size);      // the new part zero-filled
     void (*release)(GLContext*, void* block);
-    void (*warning)(GLContext*, const char* text);
-    void (*fatalError)(GLContext*, const char* text);  // ends the process
-    DrawableBuffers* (*drawableBuffers)(GLContext*);   // of the drawable on which the context is current, or null
     WglContextRecord* owner;
 };
-static_assert(sizeof(AllocatorTable) == 8 * 4);
 
 // How the window-system layer drives a context.
 struct ContextLifecycleProcs {
@@ -43,7 +39,7 @@ struct Visual {
     // Filled when exclusive mode and stereo are chosen for the window.
     uint32_t stereoActive;
     float stereoScale, stereoOffset;
-    uint32_t stereoMax, stereoFunction;
+    uint32_t stereoFunction;
     int32_t memoryDC;  // the drawable is a memory device context
     int32_t sampleBuffers, samples;
 };

@@ -58,7 +58,7 @@ const Case Cases[] = {
      {{Config.vsyncOff, 0}, {Chosen.flipNoClip, 255}}},
     {"stereo",
      {{"StereoMode", 1}, {"SScale", 3}, {"CoarseZ", 1}},
-     {{Config.sScale, 3}, {Config.sMax, 240}, {Config.sFunc, 0x200000F0}, {Chosen.coarseZ, 0}}},
+     {{Config.sScale, 3}, {Config.sFunc, 0x200000F0}, {Chosen.coarseZ, 0}}},
     {"second stereo method", {{"StereoMode", 4}}, {{Config.sFunc, 0x400000F0}}},
     {"texture turbo off", {{"TexTurboMode", 0x3C4A9E21}}, {{Config.texTurboMode, 0}}},
     {"no wait for the AGP buffer", {{"DisableWaitAGP", 0xFFFFFFFF}}, {{Config.disableWaitAGP, 0}}},
