@@ -124,7 +124,26 @@ bool SharesEngine(const GLContext* context);  // more than one process is regist
 // When the window's buffers were made anew: forgets the commands that name the old ones, and learns the new size.
 void TakeUpNewBuffers(GLContext* context);
 
-// ---- Texture memory ------------------------------------------------------------------------------------------------
+// ---- Memory that the chip reads ------------------------------------------------------------------------------------
+
+// The process's address of video memory's first byte: chip addresses count from there.
+uint32_t GetPrimaryOffset();
+inline uint32_t AddressWord(const void* address) {
+    return uint32_t(reinterpret_cast<uintptr_t>(address));
+}
+// The byte offset in video memory of an address.
+inline uint32_t VideoMemoryOffset(const void* address) {
+    return AddressWord(address) - GetPrimaryOffset();
+}
+// Where the engine draws the colours of a buffer. The newest integrated chips want REG_COLOR_ADDR on 8-pixel
+// boundaries: the rest of the way is drawn to the right.
+struct ColorTarget {
+    uint32_t address, xOffset;
+};
+inline ColorTarget ColorTargetOf(const BufferRecord& record) {
+    const uint32_t address = VideoMemoryOffset(record.address) / 2, rest = IsQM6OrQN3() ? address & 7 : 0;
+    return {address - rest, rest * 2 / uint32_t(record.bytesPerPixel)};
+}
 
 struct IDirectDraw;
 // The process's object for texture surfaces, at the normal cooperative level; null when the system has none.
@@ -132,9 +151,6 @@ IDirectDraw* GetTextureDDraw();
 void ReportDDrawError(const char* text, HRESULT error);
 // False after a failure, which is reported.
 bool CheckDDraw(HRESULT result, const char* text);
-// Makes every buffer of a window anew, after the display mode changed or another program had the screen; and brings the
-// contexts on it back in step. Takes the process lock, which comes before the drawable's.
-void RestoreDrawableSurfaces(DrawableBuffers* buffers);
 
 // The chip's address of locked AGP surface memory, 0 when it has none.
 uint32_t GetAgpPhysicalAddress(GLContext* context, const void* address);
@@ -171,26 +187,11 @@ void DumpFrameInfo(DumpEvent event);
 
 // Makes the drawable's buffers anew, for its present size and the present display mode.
 bool ValidateDrawableBuffers(DrawableBuffers* buffers);
+// The same after the display mode changed or another program had the screen; and brings the contexts on it back in
+// step. Takes the process lock, which comes before the drawable's.
+void RestoreDrawableSurfaces(DrawableBuffers* buffers);
 // After a change of the viewport or the scissor box: also takes up a window that was resized meanwhile.
 void HwApplyViewport(GLContext* context);
-// The process's address of video memory's first byte: chip addresses count from there.
-uint32_t GetPrimaryOffset();
-inline uint32_t AddressWord(const void* address) {
-    return uint32_t(reinterpret_cast<uintptr_t>(address));
-}
-// The byte offset in video memory of an address.
-inline uint32_t VideoMemoryOffset(const void* address) {
-    return AddressWord(address) - GetPrimaryOffset();
-}
-// Where the engine draws the colours of a buffer. The newest integrated chips want REG_COLOR_ADDR on 8-pixel
-// boundaries: the rest of the way is drawn to the right.
-struct ColorTarget {
-    uint32_t address, xOffset;
-};
-inline ColorTarget ColorTargetOf(const BufferRecord& record) {
-    const uint32_t address = VideoMemoryOffset(record.address) / 2, rest = IsQM6OrQN3() ? address & 7 : 0;
-    return {address - rest, rest * 2 / uint32_t(record.bytesPerPixel)};
-}
 // Give a new drawable its buffers, which get their storage at the first validation; and take them away.
 void SetupWindowBuffers(DrawableRecord* drawable);
 void SetupDibBuffers(DrawableRecord* drawable);  // of a memory device context
