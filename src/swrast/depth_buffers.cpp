@@ -83,13 +83,12 @@ static void ClearDepthBuffer(SwDepthBuffer* buffer) {
 
 // ---- Formats -------------------------------------------------------------------------------------------------------
 
-// The depth fraction of one polygon-offset unit: at least a step of the stored depths near the far plane.
+// The depth fraction of one polygon-offset unit: at least a step of the stored depths near the far plane, and the same
+// before and after a window's first use of stencil, which may come between two passes.
 static float OffsetUnit(DepthWords words) {
     switch (words) {
         case DepthWords::Integer16: return BitsFloat(0x37800080);  // 1 / 65535
         case DepthWords::Integer24Stencil: return 0x1p-22f;
-        case DepthWords::Float7_17Stencil: return 0x1p-18f;
-        case DepthWords::Float5_19Stencil: return 0x1p-20f;
         default: return 0x1p-16f;
     }
 }

@@ -274,10 +274,6 @@ protected:
         glTranslatef(view.x, view.y, view.z);
         glRotatef(30, 1, 1, 0);
         glEnable(GL_DEPTH_TEST);
-        if (view.polygonOffset != 0) {  // its unit changes with the first use of stencil
-            glEnable(GL_STENCIL_TEST);
-            glDisable(GL_STENCIL_TEST);
-        }
         glClear(GL_COLOR_BUFFER_BIT | GL_DEPTH_BUFFER_BIT);
         if (view.behindPlane) {
             constexpr double plane[] = {0.3, 0.9, 0.2, 0.35};
