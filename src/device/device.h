@@ -209,10 +209,10 @@ inline bool HasStereoPair(const Visual& visual) {
 inline int SampleRows(const DrawableBuffers& buffers) {
     return buffers.supersampled.surface && buffers.twiceRows ? 2 : 1;
 }
-// Whether the engine draws samples. The front buffer has none: there it draws the window's own pixels.
+// Whether primitives lie among samples. The front buffer alone has none: there they lie among the window's own pixels.
 inline bool DrawsSamples(const GLContext* context) {
     const DrawableBuffers* drawable = context->buffers.drawable;
-    return drawable && drawable->supersampled.surface && !(context->buffers.drawBits & MaskFront);
+    return drawable && drawable->supersampled.surface && context->buffers.drawBits != MaskFront;
 }
 // Rows that the engine draws for each of the window's.
 inline int ImageRows(const GLContext* context) {

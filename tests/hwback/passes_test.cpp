@@ -339,9 +339,6 @@ TEST_P(Passes, MeetOnLinesAndPoints) {
 TEST_P(Passes, MeetInWindowsWithFourSamples) {
     const Shape ground = MakeGround(GL_QUADS);
     for (const auto& row : Rows) {
-        if (row.name == std::string("both buffers")) {
-            continue;  // the front one has no samples, and depths of its own
-        }
         // The chips that transform in the newer way round a few of these rows' places unlike the driver.
         const int allowed = GetParam().chip.index == 16 && !GetParam().driverTransforms ? Size * Size / 25 : 0;
         EXPECT_LE(CountLeft(row, GL_QUADS, ground, FourSamples), allowed) << row.name;
