@@ -189,6 +189,9 @@ void Submit(const uint32_t* words, uint32_t count, bool addressesAreProcess) {
         return;
     }
     Lock lock;
+    if (VideoMemory::IsScreenNewlyTaken()) {  // the words were on their way; before the next ones a driver can ask
+        return;
+    }
     Machine& machine = State();
     if (Received.size() + count > ReceivedLimit) {
         Received.erase(Received.begin(), Received.begin() + static_cast<ptrdiff_t>(Received.size() / 2));

@@ -61,7 +61,8 @@ const uint8_t* SystemMemory(uint32_t address, uint32_t size) {
 }
 
 bool IsTaken(const VideoMemory::Surface& surface) {
-    return surface.lost && VideoMemory::ScreenOwner();
+    const int owner = VideoMemory::ScreenOwner();
+    return surface.lost && owner && owner != surface.processId;
 }
 
 uint8_t* SurfaceMemory(uint64_t offset, uint64_t size, const char* user) {

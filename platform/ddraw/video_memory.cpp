@@ -7,7 +7,10 @@
 #include <algorithm>
 #include <cerrno>
 #include <mutex>
+#include <utility>
 
+#include "card/card.h"
+#include "card/machine.h"
 #include "os/machine_lock.h"
 #include "os/os.h"
 
@@ -26,6 +29,7 @@ struct List {
     uint32_t screenOffset, screenSize;  // of the image that shows; a flip chain's may lie anywhere
     int screenPitch;
     int screenOwner;
+    uint32_t screenTakings;
     uint32_t lastNumber;
     uint32_t count;
     uint16_t order[MaxSurfaces];  // the live surfaces by their offsets
@@ -287,6 +291,8 @@ bool Restore(Surface* surface) {
 }
 
 bool TakeScreen(int processId) {
+    Card::Finish();
+    const Card::Lock cardLock;
     Access access;
     int& owner = access.list.screenOwner;
     if (processId != OtherProgram && owner && owner != processId && IsAlive(owner)) {
@@ -294,6 +300,7 @@ bool TakeScreen(int processId) {
     }
     if (owner != processId) {
         owner = processId;
+        ++access.list.screenTakings;
         access.KeepShownImage();
         access.LoseSurfaces(processId);
     }
@@ -316,6 +323,13 @@ int ScreenOwner() {
         access.KeepShownImage();
     }
     return owner;
+}
+
+bool IsScreenNewlyTaken() {
+    thread_local uint32_t known;
+    const int owner = ScreenOwner();
+    Access access;
+    return owner && owner != getpid() && std::exchange(known, access.list.screenTakings) != access.list.screenTakings;
 }
 
 }  // namespace VideoMemory

@@ -54,5 +54,7 @@ bool TakeScreen(int processId);
 void LeaveScreen(int processId);
 // The program that has the screen, or 0.
 int ScreenOwner();
+// Whether the screen belongs to another program, and this is the first that the thread hears of it.
+bool IsScreenNewlyTaken();
 
 }  // namespace VideoMemory

@@ -287,6 +287,23 @@ TEST_F(CardTest, ReportsWhatTheDriverNeverSends) {
     }
 }
 
+// What was sent before another program took the screen is drawn, what was on its way is dropped. After that a driver
+// can know.
+TEST_F(CardTest, DrawsNothingWhileAnotherProgramHasTheScreen) {
+    Sim::SetEngineDelayed(0);
+    Sim::CollectFaults(true);
+    color.Fill(1);
+    Sim::SetScreenOwnedByOther(true);
+    EXPECT_EQ(color.Count(1), 64 * 64);
+    color.Fill(2);
+    Sim::FinishEngine();
+    EXPECT_TRUE(Sim::TakeFaults().empty());
+    color.Fill(3);
+    Sim::FinishEngine();
+    EXPECT_EQ(Sim::TakeFaults().size(), 1u);
+    EXPECT_EQ(color.Count(1), 64 * 64);
+}
+
 // ---- Fragments
 
 TEST_F(CardTest, AppliesEachFragmentOperation) {
