@@ -144,8 +144,8 @@ Lit LightVertex(const TransformState& state, Material material, const float* ver
             Vector half;
             std::transform(toLight, toLight + 3, toEye, half, std::plus<float>());
             Normalize(half);
-            const float cosine = std::max(Dot(normal, half), 0.0f);
-            highlight = material.shininess > 0 ? std::min(std::pow(cosine, material.shininess), 1e20f) : 1;
+            const float cosine = Dot(normal, half);
+            highlight = cosine >= 0 ? std::min(std::pow(cosine, material.shininess), 1e20f) : 0;
         }
         for (int c = 0; c < 3; ++c) {
             lit.color[c] +=

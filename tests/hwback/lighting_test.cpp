@@ -263,6 +263,11 @@ TEST_P(Lighting, RasterPositionsAreLitAlike) {
         glMaterialf(GL_FRONT, GL_SHININESS, shininess);
         expectSame("shininess");
     }
+    SetLight(GL_POSITION, 0.6f, 0, -0.8f, 0);
+    glNormal3f(0.1f, 0, -0.995f);
+    glMaterialf(GL_FRONT, GL_SHININESS, 0);
+    expectSame("from behind");
+    glNormal3f(0, 0, 1);
     SetLight(GL_POSITION, 0, 0, 4, 2);
     glMaterialf(GL_FRONT, GL_SHININESS, 8);
     glLightModeli(GL_LIGHT_MODEL_LOCAL_VIEWER, 1);
