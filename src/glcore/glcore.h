@@ -185,8 +185,6 @@ inline bool HasPerspective(const Matrix& matrix) {
     const float* m = matrix.m;
     return m[3] != 0 || m[7] != 0 || m[11] != 0 || m[15] != 1;
 }
-void InvertMatrix(Matrix* destination, const Matrix* source);  // gives the transposed inverse
-void MakeIdentityMatrix(Matrix* matrix);
 void NormalizeVector3(float out[3], const float in[3]);
 int FloorLog2(uint32_t value);
 

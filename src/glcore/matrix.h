@@ -3,8 +3,10 @@
 
 #include "glcore/glcore.h"
 
+void MakeIdentityMatrix(Matrix* matrix);
 void CopyMatrix(Matrix* destination, const Matrix* source);      // elements and type, not the transform procedures
 void MultMatrix(Matrix* out, const Matrix* a, const Matrix* b);  // b x a; out may be b
+void InvertMatrix(Matrix* destination, const Matrix* source);    // gives the transposed inverse
 void TransposeMatrix(float out[16], const float in[16]);
 void TransformPlane(float out[4], const float v[4], const Matrix& matrix);  // row vector x matrix
 // Identity when the elements are so bit for bit, else general.

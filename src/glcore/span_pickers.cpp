@@ -164,17 +164,17 @@ void PickLineRunProcs(GLContext* context) {
 }
 
 void PickLineProcs(GLContext* context) {
-    LineProc real;
+    LineProc line;
     if (context->renderMode == GL_FEEDBACK) {
-        real = FeedbackLine;
+        line = FeedbackLine;
     } else if (context->renderMode == GL_SELECT) {
-        real = SelectLine;
+        line = SelectLine;
     } else {
-        real = context->state.enable.bits & EnableLineSmooth ? SwRenderLineAntialiased : SwRenderLine;
+        line = context->state.enable.bits & EnableLineSmooth ? SwRenderLineAntialiased : SwRenderLine;
         PickLineRunProcs(context);
     }
     context->raster.procs.triangleEdges = SwRenderTriangleEdges;
-    context->geometry.procs.line = real;
+    context->geometry.procs.line = line;
 }
 
 // ---- Buffers -------------------------------------------------------------------------------------------------------
