@@ -18,8 +18,7 @@ namespace {
 
 constexpr float Farthest = 8192;  // from the start of the surface
 
-// Drawing in window coordinates. `clockwise` is the triangle's direction before it was clipped.
-
+// Points may get smaller with their distance.
 void DrawWindowPoint(Drawing& drawing, const Vertex& vertex, float distance) {
     const DrawState& state = drawing.state;
     float size = state.pointSize;
@@ -52,8 +51,6 @@ template <class V> void TakeColors(V& vertex, const float* colors) {
 struct WindowPath {
     using VertexType = Vertex;
     Drawing& drawing;
-
-    WindowPath(Drawing& drawing, int) : drawing(drawing) {}
 
     void Read(const VertexLayout& layout, const uint32_t* words, Vertex* vertex) const {
         vertex->x = layout.Float(words, SlotX);
@@ -106,9 +103,7 @@ struct WindowPath {
 struct ObjectPath {
     using VertexType = TransformedVertex;
     Drawing& drawing;
-    TransformState transform;
-
-    ObjectPath(Drawing& drawing, int chipFamily) : drawing(drawing), transform(DecodeTransformState(chipFamily)) {}
+    const TransformState transform = DecodeTransformState(ChipFamily());
 
     void Read(const VertexLayout& layout, const uint32_t* words, TransformedVertex* vertex) const {
         Transform(transform, layout, words, vertex);
@@ -257,7 +252,7 @@ struct Indices {
 
 template <class Path> void DrawOn(Drawing& drawing, const VertexLayout& layout, const uint32_t* words,
                                   uint32_t vertexCount, const Indices* indices) {
-    const Path path(drawing, ChipFamily());
+    const Path path = {drawing};
     std::vector<typename Path::VertexType> vertices(vertexCount);
     for (uint32_t i = 0; i < vertexCount; ++i) {
         path.Read(layout, words + i * layout.words, &vertices[i]);
