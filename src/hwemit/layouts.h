@@ -52,10 +52,25 @@ constexpr void AddWord(VertexFormatDesc* format, uint32_t slot) {
     format->slots[word / 8] |= (slot & 15) << 4 * (word % 8);
 }
 
-// Sets of two coordinates, for the units from the first on.
-constexpr void AddPlainSets(VertexFormatDesc* format, int sets, uint32_t slotsOfSet) {
-    for (uint32_t slot = 8; slot < 8 + uint32_t(sets) * slotsOfSet; slot += slotsOfSet) {
-        AddWord(format, slot);
-        AddWord(format, slot + 1);
+// The formats of vertices that begin in one of some ways and go on with sets of two coordinates, for the units from the
+// first on.
+template <int Beginnings, int MaxSets> class PlainFormats {
+public:
+    explicit constexpr PlainFormats(VertexFormatDesc (*begin)(int beginning)) {
+        for (int newer = 0; newer < 2; ++newer) {
+            const uint32_t slotsOfSet = newer ? 4 : 2;
+            for (int i = 0; i < Beginnings; ++i) {
+                VertexFormatDesc format = begin(i);
+                for (int sets = 0; sets <= MaxSets; ++sets) {
+                    rows[newer][i][sets] = format;
+                    AddWord(&format, 8 + uint32_t(sets) * slotsOfSet);
+                    AddWord(&format, 9 + uint32_t(sets) * slotsOfSet);
+                }
+            }
+        }
     }
-}
+    const VertexFormatDesc& Find(int beginning, int sets) const { return rows[ChipFamily == 2048][beginning][sets]; }
+
+private:
+    VertexFormatDesc rows[2][Beginnings][MaxSets + 1] = {};  // by chip family
+};

@@ -117,7 +117,7 @@ static constexpr EmitterRow GeneralRows[HwVertexContentCount] = ROWS_FOR(General
 
 // ---- Formats -------------------------------------------------------------------------------------------------------
 
-static constexpr VertexFormatDesc BuildFormat(int content, int sets, uint32_t slotsOfSet) {
+static constexpr VertexFormatDesc BeginFormat(int content) {
     const bool normal = content == ContentNormal || content == ContentNormalColor;
     VertexFormatDesc format = {.flags = normal ? HasNormal : 0};
     for (uint32_t slot = 0; slot < (normal ? 6u : 3u); ++slot) {
@@ -129,31 +129,13 @@ static constexpr VertexFormatDesc BuildFormat(int content, int sets, uint32_t sl
     if (content == ContentTwoColors) {
         AddWord(&format, 7);
     }
-    AddPlainSets(&format, sets, slotsOfSet);
     return format;
 }
-
-struct FormatTable {
-    VertexFormatDesc rows[MaxSets + 1][HwVertexContentCount];
-};
-static constexpr FormatTable BuildFormats(uint32_t slotsOfSet) {
-    FormatTable table = {};
-    for (int sets = 0; sets <= MaxSets; ++sets) {
-        for (int content = 0; content < HwVertexContentCount; ++content) {
-            table.rows[sets][content] = BuildFormat(content, sets, slotsOfSet);
-        }
-    }
-    return table;
-}
-
-static const VertexFormatDesc& FormatOf(HwVertexContent content, int sets) {
-    static constexpr FormatTable older = BuildFormats(2), newer = BuildFormats(4);
-    return (ChipFamily == 2048 ? newer : older).rows[sets][content];
-}
+static constexpr PlainFormats<HwVertexContentCount, MaxSets> Formats(BeginFormat);
 
 // The third coordinate of units 0 and 1 has slots of its own behind all others.
 static VertexFormatDesc BuildGeneralFormat(const GLContext* context, HwVertexContent content) {
-    VertexFormatDesc format = FormatOf(content, 0);
+    VertexFormatDesc format = BeginFormat(content);
     for (int unit = 0; unit < CoordinateSets(context); ++unit) {
         const uint32_t kind = KindOf(context, unit), base = 8 + 4 * uint32_t(unit);
         if (!kind) {
@@ -177,5 +159,5 @@ HwEmitters FindObjectEmitters(const GLContext* context, PrimClass primClass) {
         return {&GeneralRows[content], BuildGeneralFormat(context, content)};
     }
     const int sets = std::min(CoordinateSetsOf(context, primClass), MaxSets);
-    return {&FixedRows[sets][content], FormatOf(content, sets)};
+    return {&FixedRows[sets][content], Formats.Find(content, sets)};
 }

@@ -87,33 +87,21 @@ static constexpr EmitterRow MixedRows[4] = ROWS_FOR(MixedLayout, 0);
 static constexpr EmitterRow EmulationRows[4] = ROWS_FOR(EmulationLayout, 1);
 #undef ROWS_FOR
 
-static constexpr VertexFormatDesc BuildFormat(bool secondWord, int sets, uint32_t slotsOfSet) {
+// The second word has highlights or fog.
+static constexpr VertexFormatDesc BeginFormat(int hasSecondWord) {
     VertexFormatDesc format = {};
     for (uint32_t slot : {0, 1, 2, 3, 6}) {
         AddWord(&format, slot);
     }
-    if (secondWord) {
+    if (hasSecondWord) {
         AddWord(&format, 7);
     }
-    AddPlainSets(&format, sets, slotsOfSet);
     return format;
 }
+static constexpr PlainFormats<2, MaxTextureUnits> Formats(BeginFormat);
 
-struct FormatTable {
-    VertexFormatDesc rows[2][MaxTextureUnits + 1];  // without and with a second word
-};
-static constexpr FormatTable BuildFormats(uint32_t slotsOfSet) {
-    FormatTable table = {};
-    for (int sets = 0; sets <= MaxTextureUnits; ++sets) {
-        table.rows[0][sets] = BuildFormat(false, sets, slotsOfSet);
-        table.rows[1][sets] = BuildFormat(true, sets, slotsOfSet);
-    }
-    return table;
-}
-static constexpr FormatTable OlderFormats = BuildFormats(2), NewerFormats = BuildFormats(4);
-
-static VertexFormatDesc BuildMixedFormat(const GLContext* context, bool secondWord) {
-    VertexFormatDesc format = NewerFormats.rows[secondWord][0];
+static VertexFormatDesc BuildMixedFormat(const GLContext* context, bool hasSecondWord) {
+    VertexFormatDesc format = BeginFormat(hasSecondWord);
     for (int unit = 0; unit < CoordinateSets(context); ++unit) {
         const uint32_t base = 8 + 4 * uint32_t(unit), third = ThirdCoordinate(KindOf(context, unit));
         AddWord(&format, base);
@@ -130,15 +118,14 @@ HwEmitters FindWindowEmitters(const GLContext* context, PrimClass primClass) {
     const int second = (HasMode(context, RMF_COLOR_SUM) ? 1 : 0) + (HasMode(context, RMF_VERTEX_FOG) ? 2 : 0);
     const bool pattern = IsPattern(context->hw.emulation);
     if (pattern && !NeedsW(context)) {
-        return {&EmulationRows[second], (ChipFamily == 2048 ? NewerFormats : OlderFormats).rows[second != 0][1]};
+        return {&EmulationRows[second], Formats.Find(second != 0, 1)};
     }
     if (ChipFamily == 2048 && (pattern || AnyUnitOfKind(context, ThreeCoordinateKinds))) {
         return {&MixedRows[second], BuildMixedFormat(context, second != 0)};
     }
     const int sets = std::min(CoordinateSetsOf(context, primClass), MaxTextureUnits);
     const bool projective = sets > 0 && sets <= 2 && AnyUnitOfKind(context, KindProjective);
-    return {projective ? &ProjectiveRows[sets - 1][second] : &PlainRows[sets][second],
-            (ChipFamily == 2048 ? NewerFormats : OlderFormats).rows[second != 0][sets]};
+    return {projective ? &ProjectiveRows[sets - 1][second] : &PlainRows[sets][second], Formats.Find(second != 0, sets)};
 }
 
 // ---- Runs ----------------------------------------------------------------------------------------------------------
