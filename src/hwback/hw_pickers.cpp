@@ -30,6 +30,16 @@ static void PutRenderProcs(GLContext* context, GLenum first, GLenum last, const 
 // Nothing draws the mode.
 static constexpr RenderProc NoRenderProcs[10] = {Nop, Nop, Nop, Nop, Nop, Nop, Nop, Nop, Nop, Nop};
 
+// ---- Vertices that the driver transforms ---------------------------------------------------------------------------
+
+// Has the chip take them in a class of primitives; answers what writes those.
+static const EmitterRow& TakeWindowVertices(GLContext* context, PrimClass primClass) {
+    const HwEmitters emitters = FindWindowEmitters(context, primClass);
+    context->hw.formats[primClass] = emitters.format;
+    context->hw.writeVertices[primClass] = emitters.row->vertices;
+    return *emitters.row;
+}
+
 // ---- Points --------------------------------------------------------------------------------------------------------
 
 static void BuildPointParams(GLContext* context) {
@@ -58,10 +68,7 @@ static void PickPoints(GLContext* context, const HwEmitters& objectEmitters) {
     }
     hw.setupWords[ClassPoints] = SETUP_POINT_END | SETUP_ALWAYS;
     if (byDriver) {
-        const HwEmitters emitters = FindWindowEmitters(context, ClassPoints);
-        hw.formats[ClassPoints] = emitters.format;
-        hw.emitPoint = emitters.row->point;
-        hw.writeVertices[ClassPoints] = emitters.row->vertices;
+        hw.emitPoint = TakeWindowVertices(context, ClassPoints).point;
         PickWindowPoint(context);
     } else {
         const HwEmitters& emitters =
@@ -86,11 +93,8 @@ static void PickLines(GLContext* context, const HwEmitters& objectEmitters) {
     }
     hw.setupWords[ClassLines] = (IsSmooth(context) ? SETUP_SMOOTH : SETUP_LINE_END) | SETUP_LINES | SETUP_ALWAYS;
     if (byDriver) {
-        const HwEmitters emitters = FindWindowEmitters(context, ClassLines);
-        hw.formats[ClassLines] = emitters.format;
         hw.setupWords[ClassLines] |= ChipFamily == 2048 ? 0u : uint32_t(SETUP_PLACED_LINES);
-        hw.emitLine = emitters.row->line;
-        hw.writeVertices[ClassLines] = emitters.row->vertices;
+        hw.emitLine = TakeWindowVertices(context, ClassLines).line;
         PickWindowLine(context);
     } else {
         hw.formats[ClassLines] = objectEmitters.format;
@@ -141,10 +145,7 @@ static void PickTriangles(GLContext* context, const HwEmitters& objectEmitters) 
     if (DriverTransforms(context, ClassTriangles)) {
         PickTriangleProcs(context);
         if (!FallsBack(context, PrimTriangles)) {
-            const HwEmitters emitters = FindWindowEmitters(context, ClassTriangles);
-            hw.formats[ClassTriangles] = emitters.format;
-            hw.emitTriangle = emitters.row->triangle;
-            hw.writeVertices[ClassTriangles] = emitters.row->vertices;
+            hw.emitTriangle = TakeWindowVertices(context, ClassTriangles).triangle;
             PickWindowTriangle(context);
             SetBits(hw.built.bufferControl, BUFCTL_POLYGON_MODE, ChipFamily == 2048);  // filled: the driver sees to it
         }
