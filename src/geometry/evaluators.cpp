@@ -4,7 +4,7 @@
 #include "glcore/glcore.h"
 #include "icd/entries.h"
 
-constexpr int MaxEvalOrder = 30;
+constexpr int MaxEvalOrder = ImplementationLimits{}.evalOrder;
 
 // ---- Bernstein polynomials -----------------------------------------------------------------------------------------
 

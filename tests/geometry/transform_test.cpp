@@ -221,7 +221,6 @@ TEST(TransformToBuffer, FindsRoomForWhatClippingAdds) {
     EXPECT_EQ(DrawnPicture().Count(0xFFFFFF), 64 * 64);
 }
 
-// What makes several primitives of one needs more room than the vertices.
 TEST_P(Transform, ShowsSmoothPointsOfOnePixelInFullColor) {
     TestWindow window({.client = {0, 0, 64, 64}});
     glEnable(GL_BLEND);
@@ -233,6 +232,7 @@ TEST_P(Transform, ShowsSmoothPointsOfOnePixelInFullColor) {
     EXPECT_EQ(DrawnPicture().At(32, 32), 0xFFFFFFu);
 }
 
+// What makes several primitives of one needs more room than the vertices.
 TEST_P(Transform, FindsRoomForLargePoints) {
     Sim::SetDriverValue("VtxBufBlkShift", 15);
     TestWindow window({.client = {0, 0, 256, 256}});
