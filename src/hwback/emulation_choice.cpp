@@ -71,7 +71,7 @@ void ChooseEmulationTexture(GLContext* context) {
     hw.emulation = FindShadowUnit(context)      ? Emulation::DepthComparison
                    : LeavesRoom(context, drawn) ? NeededBy(context, drawn)
                                                 : Emulation::None;
-    if (hw.emulation != Emulation::None && !FindEmulationImage(context)) {
+    if (hw.emulation != Emulation::None && !PlaceEmulationImage(context)) {
         hw.emulation = Emulation::None;
     }
     // Fog may change how the coordinates of a pattern are brought.

@@ -72,7 +72,7 @@ void ForgetEmulationImage(GLContext* context, Emulation emulation) {
     MarkDirty(context, DIRTY_TEXTURE);
 }
 
-const EmulationImage* FindEmulationImage(GLContext* context) {
+bool PlaceEmulationImage(GLContext* context) {
     EmulationTextures& textures = context->hw.emulationTextures;
     const auto& content = Contents[int(context->hw.emulation)];
     TexelStaging& memory = textures.*content.memory;
@@ -83,12 +83,12 @@ const EmulationImage* FindEmulationImage(GLContext* context) {
     }
     EmulationImage& image = textures.images[int(context->hw.emulation)];
     if (image.chipAddress) {
-        return &image;
+        return true;
     }
     const uint32_t bytes = content.image.pitch * content.image.height;
     const StagedTexels staged = StageTexels(context, &memory, bytes, std::max(bytes, RingSize), false);
     if (!staged.texels) {
-        return nullptr;
+        return false;
     }
     if (memory.used == bytes) {  // it began anew, over the other textures
         forgetAll();
@@ -96,5 +96,5 @@ const EmulationImage* FindEmulationImage(GLContext* context) {
     content.write(context, staged.texels);
     image = content.image;
     image.chipAddress = staged.chipAddress;
-    return &image;
+    return true;
 }

@@ -137,7 +137,8 @@ static void SetUpUnit(GLContext* context, int unit, uint32_t bits) {
 
 // ---- Emulation -----------------------------------------------------------------------------------------------------
 
-static void SetUpEmulation(GLContext* context, const EmulationImage& image) {
+static void SetUpEmulation(GLContext* context) {
+    const EmulationImage& image = context->hw.emulationTextures.images[int(context->hw.emulation)];
     const int unit = context->textures.activeCount;
     const uint32_t noStage = ChipFamily == 1024 && unit == 0 ? 4 : 0;
     const bool disc = context->hw.emulation == Emulation::SmoothPoints;  // the others repeat, texel by texel
@@ -180,7 +181,7 @@ void ValidateHwTextures(GLContext* context) {
     }
     const bool byChip = ChipDrawsSomething(context);
     const int units = byChip ? context->textures.activeCount : 0;
-    const EmulationImage* emulation = byChip && hw.emulation != Emulation::None ? FindEmulationImage(context) : nullptr;
+    const Emulation emulation = byChip ? hw.emulation : Emulation::None;
     if (Changed(context, DIRTY_STAGES) || hw.emulation == Emulation::DepthComparison) {  // with parameters of its own
         hw.stageCount = units ? BuildTextureStages(context) : 0;
     }
@@ -189,10 +190,10 @@ void ValidateHwTextures(GLContext* context) {
     for (int unit = 0; unit < units; ++unit) {
         SetUpUnit(context, unit, unit ? 0 : lastStage);
     }
-    if (emulation) {
-        SetUpEmulation(context, *emulation);
+    if (emulation != Emulation::None) {
+        SetUpEmulation(context);
     }
-    SetEnables(context, units, emulation ? hw.emulation : Emulation::None, hw.stageCount);
+    SetEnables(context, units, emulation, hw.stageCount);
 }
 
 // ---- Texture memory ------------------------------------------------------------------------------------------------

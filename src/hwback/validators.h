@@ -41,8 +41,8 @@ void FindRegistersInUse(GLContext* context);
 // (RegDirtyBit), which the caller writes itself.
 void EmitFragmentHwState(GLContext* context, uint32_t ownGroups);
 
-// The image that the emulation in force needs, written when it isn't there yet; null when there is no memory for it.
-const EmulationImage* FindEmulationImage(GLContext* context);
+// Writes the image that the emulation in force needs when it isn't there yet; false when there is no memory for it.
+bool PlaceEmulationImage(GLContext* context);
 // Chooses the emulation for the class of primitives that is drawn.
 void ChooseEmulationTexture(GLContext* context);
 // The newer chips do it themselves where each line begins the pattern anew.
