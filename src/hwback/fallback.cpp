@@ -45,6 +45,18 @@ static bool NeedsProcessor(GLContext* context) {
            (HasMode(context, RMF_TEXTURE) && !PlaceTextures(context));
 }
 
+// Large round points that neither the chip nor an emulation draws.
+static void FallBackForDiscs(GLContext* context) {
+    HwState& hw = context->hw;
+    const bool points =
+        context->geometry.mode == GL_POINTS || hw.look.frontMode == GL_POINT || hw.look.backMode == GL_POINT;
+    const bool chipRounds = ChipFamily == 2048 && !hw.softwareTnl;
+    if (points && context->state.enable.bits & EnablePointSmooth && HasLargePoints(context) && !chipRounds &&
+        hw.emulation != Emulation::SmoothPoints) {
+        hw.fallback |= 1 << PrimPoints;
+    }
+}
+
 // Stipples that no emulation draws. Those of another class count when it is drawn.
 static void FallBackForStipples(GLContext* context) {
     HwState& hw = context->hw;
@@ -79,10 +91,7 @@ void ChooseHwPrimFallback(GLContext* context) {
     if (conformance && modes & RMF_LINE_STIPPLE) {
         hw.fallback |= 1 << PrimLines;
     }
-    const bool discs = context->state.enable.bits & EnablePointSmooth && HasLargePoints(context);
-    if (hw.softwareTnl && discs && hw.emulation != Emulation::SmoothPoints) {
-        hw.fallback |= 1 << PrimPoints;
-    }
+    FallBackForDiscs(context);
     FallBackForStipples(context);
     if (FallsBack(context, PrimTriangles)) {  // of which the chip makes what is larger than a pixel
         hw.fallback |= HasLargePoints(context) << PrimPoints;

@@ -7,6 +7,8 @@
 
 #include "support/chips.h"
 
+#include <GL/glext.h>
+
 namespace {
 
 void Star(GLenum mode, int count) {
@@ -86,6 +88,17 @@ const struct {
      [] { Texture(), Mist(), StippleLines(2, 0x3333), glLineWidth(3), Star(GL_LINE_LOOP, 16); }},
     {"textured points in the mist",
      [] { Perspective(), Texture(), Mist(), glEnable(GL_POINT_SMOOTH), glPointSize(9), Star(GL_POINTS, 16); }},
+    {"points with two textures",
+     [] {
+         const auto activate = ExtensionProc<PFNGLACTIVETEXTUREARBPROC>("glActiveTextureARB");
+         Texture(), activate(GL_TEXTURE1), Texture();
+         glEnable(GL_POINT_SMOOTH), glPointSize(9), Star(GL_POINTS, 16);
+     }},
+    {"round corners",
+     [] {
+         glPolygonMode(GL_FRONT_AND_BACK, GL_POINT);
+         glEnable(GL_POINT_SMOOTH), glPointSize(9), Star(GL_TRIANGLES, 15);
+     }},
     {"both",
      [] {
          StippleLines(1, 0x5555), StipplePolygons(3);
