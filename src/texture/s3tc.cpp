@@ -300,6 +300,13 @@ void ExpandDecodedTexels(void* out, GLenum type, const uint8_t* texels, size_t c
     auto pack = [texels](const std::array<int, 4>& bits) {
         return [=](size_t i) { return PackTexel(texels + i * 4, bits); };
     };
+    auto packReversed = [texels](const std::array<int, 4>& bits) {
+        return [=](size_t i) {
+            const uint8_t* rgba = texels + i * 4;
+            const uint8_t abgr[] = {rgba[3], rgba[2], rgba[1], rgba[0]};
+            return PackTexel(abgr, bits);
+        };
+    };
     switch (type) {
         case GL_BYTE: return ConvertAll<int8_t>(out, components, [&](size_t i) { return texels[i] >> 1; });
         case GL_SHORT: return ConvertAll<int16_t>(out, components, [&](size_t i) { return texels[i] * 0x101 >> 1; });
@@ -314,6 +321,9 @@ void ExpandDecodedTexels(void* out, GLenum type, const uint8_t* texels, size_t c
         case GL_UNSIGNED_SHORT_5_5_5_1: return ConvertAll<uint16_t>(out, count, pack({5, 5, 5, 1}));
         case GL_UNSIGNED_INT_8_8_8_8: return ConvertAll<uint32_t>(out, count, pack({8, 8, 8, 8}));
         case GL_UNSIGNED_INT_10_10_10_2: return ConvertAll<uint32_t>(out, count, pack({10, 10, 10, 2}));
+        case GL_UNSIGNED_SHORT_4_4_4_4_REV: return ConvertAll<uint16_t>(out, count, packReversed({4, 4, 4, 4}));
+        case GL_UNSIGNED_SHORT_1_5_5_5_REV: return ConvertAll<uint16_t>(out, count, packReversed({1, 5, 5, 5}));
+        case GL_UNSIGNED_INT_2_10_10_10_REV: return ConvertAll<uint32_t>(out, count, packReversed({2, 10, 10, 10}));
         default: memcpy(out, texels, components);
     }
 }

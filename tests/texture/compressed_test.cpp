@@ -66,7 +66,11 @@ TEST_F(CompressedTextures, AnImageThatTheDriverCompresses) {
                  {GL_UNSIGNED_SHORT_4_4_4_4, {0x0F, 0xF0}},
                  {GL_UNSIGNED_SHORT_5_5_5_1, {0x01, 0xF8}},
                  {GL_UNSIGNED_SHORT, {248, 248, 0, 0, 0, 0, 255, 255}},
-                 {GL_UNSIGNED_INT_8_8_8_8, {255, 0, 0, 248}}};
+                 {GL_UNSIGNED_INT_8_8_8_8, {255, 0, 0, 248}},
+                 {GL_UNSIGNED_INT_8_8_8_8_REV, {248, 0, 0, 255}},
+                 {GL_UNSIGNED_SHORT_4_4_4_4_REV, {0x0F, 0xF0}},
+                 {GL_UNSIGNED_SHORT_1_5_5_5_REV, {0x1F, 0x80}},
+                 {GL_UNSIGNED_INT_2_10_10_10_REV, {0xE3, 0x03, 0x00, 0xC0}}};
     for (const auto& [type, texel] : types) {
         // Rows of five pixels, the first of which is left out.
         glPixelStorei(GL_PACK_ALIGNMENT, 1);
