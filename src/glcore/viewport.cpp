@@ -127,6 +127,17 @@ template <class Rectangle> static Box PartInside(const WindowTransform& window, 
     return box.IsEmpty() ? Box{} : box;
 }
 
+// Whether points and lines at the edge of the viewport may stand out into the drawable. The card takes no places that
+// lie far away, though nothing would show.
+static bool IsInReach(const WindowTransform& window, const ViewportState& viewport) {
+    constexpr int reach = 64;
+    const struct {
+        int64_t x, y, width, height;
+    } around = {int64_t(viewport.x) - reach, int64_t(viewport.y) - reach, viewport.width + 2 * reach,
+                viewport.height + 2 * reach};
+    return !PartInside(window, around).IsEmpty();
+}
+
 void ComputeClipBox(GLContext* context) {
     WindowTransform& window = context->window;
     const ViewportState& viewport = context->state.viewport;
@@ -134,7 +145,7 @@ void ComputeClipBox(GLContext* context) {
     window.pixelBox =
         scissorOn ? PartInside(window, context->state.scissor) : Box{0, 0, window.drawableWidth, window.drawableHeight};
     const bool inViewport = !scissorOn && context->applicationId != AppGraphicsClass;
-    window.clipBox = inViewport ? PartInside(window, viewport) : window.pixelBox;
+    window.clipBox = inViewport ? PartInside(window, viewport) : IsInReach(window, viewport) ? window.pixelBox : Box{};
     if (DrawableBuffers* drawable = context->buffers.drawable) {
         const Box& box = window.pixelBox;
         SetSwapRect(drawable, {box.x0, box.y0, box.x1, box.y1});

@@ -1,4 +1,5 @@
 // Numbers that are none, or have no end, don't reach the card as places.
+#include <climits>
 #include <cmath>
 #include <limits>
 #include <utility>
@@ -78,6 +79,10 @@ const struct {
          glBegin(GL_TRIANGLES), glVertex3f(0, 0, 0), glVertex3f(1, number, 0), glVertex3f(1, 1, 0), glEnd();
      }},
     {"zoom", [](float number) { glPixelZoom(number, 1); }},
+    {"viewport beside a scissor box",
+     [](float number) {
+         glEnable(GL_SCISSOR_TEST), glScissor(0, 0, 64, 64), glViewport(number > 0 ? INT_MAX : INT_MIN, 0, 64, 64);
+     }},
 };
 
 void DrawAll() {
