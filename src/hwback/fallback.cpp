@@ -75,9 +75,9 @@ static void FallBackForStipples(GLContext* context) {
 void ChooseHwPrimFallback(GLContext* context) {
     HwState& hw = context->hw;
     const bool conformance = context->applicationId == AppConformTest && !(context->appPatchFlags & PatchNoFallback);
-    const bool unable = StencilOutOfReach(context) || context->renderMode != GL_RENDER ||
-                        CoordinatesOutOfReach(context) || (conformance && AnyBorderColor(context));
-    const bool all = !ChipDraws(context) || BuffersMissing(context) ||
+    const bool unable =
+        StencilOutOfReach(context) || CoordinatesOutOfReach(context) || (conformance && AnyBorderColor(context));
+    const bool all = !ChipDraws(context) || context->renderMode != GL_RENDER || BuffersMissing(context) ||
                      (unable && !(context->appPatchFlags & PatchNoFallback)) || NeedsProcessor(context);
     constexpr uint16_t every = 0xFFFF & ~(1 << PrimNone);  // clears go through the chip
     const uint16_t former = hw.fallback;

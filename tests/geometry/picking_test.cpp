@@ -118,6 +118,19 @@ TEST_P(Picking, FindsALitSphereOnceByEveryRoad) {
     }
 }
 
+// For some the chip draws even what it can't draw rightly.
+TEST_P(Picking, WorksForEveryApplication) {
+    TestWindow window({.client = {0, 0, 100, 100}, .className = "VglGenericClass"});
+    GLuint hits[4] = {};
+    glSelectBuffer(4, hits);
+    glRenderMode(GL_SELECT);
+    glInitNames();
+    glPushName(7);
+    glRectf(-0.5f, -0.5f, 0.5f, 0.5f);
+    EXPECT_EQ(glRenderMode(GL_RENDER), 1);
+    EXPECT_EQ(hits[3], 7u);
+}
+
 TEST_P(Picking, TellsTheDepthsThatThePlanesOfTheProgramLeave) {
     TestWindow window({.client = {0, 0, 100, 100}});
     constexpr double leftHalf[] = {-1, 0, 0, 0};
