@@ -22,8 +22,7 @@ static bool StencilOutOfReach(const GLContext* context) {
 // The older family divides all coordinates by one q; the newer one has room for r or q.
 static bool CoordinatesOutOfReach(const GLContext* context) {
     if (ChipFamily == 1024) {
-        return AnyUnitOfKind(context, KindVolume | KindCube) ||
-               (AnyUnitOfKind(context, KindProjective) && context->textures.activeCount > 1);
+        return AnyUnitOfKind(context, KindProjective) && context->textures.activeCount > 1;
     }
     const uint32_t kinds = context->textures.kinds;
     return kinds / KindVolume & kinds / KindProjective & 0x1111;
@@ -42,6 +41,7 @@ static bool NeedsProcessor(GLContext* context) {
     const ColorBufferState& state = context->state.colorBuffer;
     return state.drawBuffer == GL_FRONT_AND_BACK ||
            (ChipFamily < 2048 && state.blendEquation == GL_FUNC_REVERSE_SUBTRACT) ||
+           (ChipFamily < 2048 && AnyUnitOfKind(context, KindVolume | KindCube)) ||
            (HasMode(context, RMF_TEXTURE) && !PlaceTextures(context));
 }
 

@@ -356,6 +356,18 @@ TEST_P(HwTextures, LeaveTheRestToTheProcessor) {
     EXPECT_LE(Difference(), 2);
 }
 
+// Some applications get the chip even for what it draws wrongly, but not for textures that it can't read.
+TEST_P(HwTextures, HaveThreeDimensionsForEveryApplication) {
+    const TestWindow generic({.client = {0, 0, 16, 16}, .className = "VglGenericClass"});
+    const std::vector<uint32_t> texels(64, 0xFF00FF00);
+    ExtensionProc<PFNGLTEXIMAGE3DPROC>("glTexImage3D")(GL_TEXTURE_3D, 0, GL_RGBA8, 4, 4, 4, 0, GL_RGBA,
+                                                       GL_UNSIGNED_BYTE, texels.data());
+    glTexParameteri(GL_TEXTURE_3D, GL_TEXTURE_MIN_FILTER, GL_NEAREST);
+    glEnable(GL_TEXTURE_3D);
+    glRectf(-1, -1, 1, 1);
+    EXPECT_EQ(ReadPixel(8, 8) & 0xFFFFFF, 0x00FF00u);
+}
+
 TEST_P(HwTextures, LeaveSomeCombinersToTheProcessor) {
     const int byProcessor = 1000;
     for (GLenum unit : {GL_TEXTURE1, GL_TEXTURE0}) {
