@@ -1,13 +1,13 @@
 // Stippled lines and polygons, and round points: what the chip draws through textures of the driver's own looks as the
 // processor draws it.
+#include <GL/glext.h>
+
 #include <algorithm>
 #include <cmath>
 #include <cstring>
 #include <functional>
 
 #include "support/chips.h"
-
-#include <GL/glext.h>
 
 namespace {
 
