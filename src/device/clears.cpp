@@ -129,7 +129,8 @@ void GiveUpCoarseZ(GLContext* context) {
 // So that what is drawn updates the coarse depth buffer.
 static void WriteCoarseZ(GLContext* context) {
     const RegisterImage& image = context->hw.wanted;
-    WriteRegister(context, REG_BUFCTL, image[REG_BUFCTL] | BUFCTL_UPDATE_COARSE_Z);
+    const uint32_t filled = ChipFamily == 2048 ? uint32_t(BUFCTL_POLYGON_MODE) : 0u;  // whatever the program draws
+    WriteRegister(context, REG_BUFCTL, image[REG_BUFCTL] | BUFCTL_UPDATE_COARSE_Z | filled);
     for (uint32_t i = 0; i < 4; ++i) {
         WriteRegister(context, REG_COARSE_Z + i * 4, image[REG_COARSE_Z + i * 4]);
     }

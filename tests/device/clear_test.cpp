@@ -165,6 +165,20 @@ INSTANTIATE_TEST_SUITE_P(Modes, CoarseDepth,
                                          CoarseCase{"Newer17", 16, 17, 0x8D60, 0x80000005}),
                          [](const auto& info) { return info.param.name; });
 
+TEST(CoarseDepthBuffer, LetsClearsFillWhileTheProgramDrawsOutlines) {
+    Sim::SetChip(16, 0x80);
+    Sim::SetDriverValue("CoarseZ", 1);
+    const TestWindow window({.client = {0, 0, 64, 64}});
+    glEnable(GL_STENCIL_TEST);
+    glPolygonMode(GL_FRONT_AND_BACK, GL_LINE);
+    glRectf(-0.5f, -0.5f, 0.5f, 0.5f);
+    glClearDepth(0.25);
+    glClear(GL_DEPTH_BUFFER_BIT);
+    float depth = 0;
+    glReadPixels(20, 40, 1, 1, GL_DEPTH_COMPONENT, GL_FLOAT, &depth);
+    EXPECT_NEAR(depth, 0.25f, 0.001f);
+}
+
 TEST(Clear, StaysInTheScissorBox) {
     Sim::SetChip(7);
     TestWindow window({.client = {100, 50, 740, 530}});
