@@ -142,8 +142,8 @@ template <int Axes> struct Grid {
 };
 
 Whole Floor(Quad value) {
-    const Whole whole = Whole(_mm_cvttps_epi32(value));
-    return whole + (__builtin_convertvector(whole, Quad) > value);
+    const __m128i whole = _mm_cvttps_epi32(value);  // the least integer for what none holds, from which a step wraps
+    return Whole(_mm_add_epi32(whole, _mm_castps_si128(_mm_cmpgt_ps(_mm_cvtepi32_ps(whole), value))));
 }
 
 TexelBytes BorderOf(const TextureObject* object) {
