@@ -160,7 +160,8 @@ TEST(Surfaces, SurviveEveryDisplayMode) {
     EXPECT_EQ(window.ScreenPixel(9, 9), 0xFFFFFFu);
 }
 
-// Games are offered the deepest formats first, but only on a screen of 32 bits: there the same number has another depth.
+// Games are offered the deepest formats first, but only on a screen of 32 bits: there the same number has another
+// depth.
 TEST(Surfaces, KeepTheirDepthInEveryDisplayMode) {
     Sim::SetChip(7);
     TestWindow window({.className = "UNREALTOURNAMENT", .pixelFormat = 2});

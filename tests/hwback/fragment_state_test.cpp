@@ -281,8 +281,8 @@ TEST_P(FragmentState, Fog) {
     const struct {
         View view;
         float size;
-    } worlds[] = {{Perspective, 1}, {Parallel, 1},   {PerspectiveFromBehind, 1},
-                  {Perspective, 1}, {Parallel, 300}, {Perspective, 300}, {Perspective, 0.01f}};
+    } worlds[] = {{Perspective, 1}, {Parallel, 1},      {PerspectiveFromBehind, 1}, {Perspective, 1},
+                  {Parallel, 300},  {Perspective, 300}, {Perspective, 0.01f}};
     const struct {
         GLint mode;
         float density;
