@@ -399,15 +399,16 @@ static void HwClearCoarseZ(GLContext* context, uint32_t coarse, uint32_t stored)
 }
 
 // The whole surface with its coarse companion. Where the companion can hold the value exactly, it alone need be reset
-// (family 2048), or the surface is filled as well.
+// (family 2048, the first eye), or the surface is filled as well.
 static void ClearWholeDepth(GLContext* context, const BufferRecord* record, const Box& rect, double depth,
                             uint32_t stored) {
-    const bool exact = context->buffers.drawable->coarseZMode & 1;
+    const DrawableBuffers& drawable = *context->buffers.drawable;
+    const bool exact = drawable.coarseZMode & 1;
     if (ChipFamily == 1024 && exact && depth != 0 && depth != 1) {
         SetCoarseZ(context, false);
         return HwFillRect2D(context, record, rect, stored);
     }
-    if (ChipFamily == 1024 || !exact) {
+    if (ChipFamily == 1024 || !exact || record == &drawable.stereoDepth) {
         HwFillRect2D(context, record, rect, stored);
     }
     HwClearCoarseZ(context, CoarseDepth(context, depth, stored), stored);

@@ -240,6 +240,20 @@ TEST_F(FlipTest, ShowsBothEyes) {
     EXPECT_EQ(lastShareWords(), (std::array{0u, 0u}));
 }
 
+TEST_F(FlipTest, ClearsDepthForBothEyes) {
+    Sim::SetChip(16);
+    Sim::SetDriverValue("StereoMode", 1);
+    TestWindow window(WholeScreen);
+    glEnable(GL_DEPTH_TEST);
+    for (const float green : {0, 1}) {
+        glClear(GL_DEPTH_BUFFER_BIT);
+        glColor3f(1, green, 0);
+        glRectf(-1, -1, 1, 1);
+        SwapBuffers(window.dc);
+        EXPECT_EQ(CountImages(green == 1 ? 0xFFFF00 : 0xFF0000), 2);
+    }
+}
+
 // Values of stencil share the words of depth; each eye has its own, or its own rows.
 TEST_F(FlipTest, ClearsStencilForBothEyes) {
     WindowOptions options = WholeScreen;
