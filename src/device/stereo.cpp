@@ -191,16 +191,20 @@ static void WriteStereoRegisters(GLContext* context, uint32_t function, float sc
     }
 }
 
-// The engine draws both eyes, or one.
-static void SwitchStereo(GLContext* context, bool on) {
+static void DrawBothEyes(GLContext* context, bool on) {
     const Visual& visual = context->visual;
-    NotifyVavArevod(on);
     context->device.stereoOn = on;
     WriteStereoRegisters(context, on ? visual.stereoFunction : 0, on ? visual.stereoScale : 0,
                          on ? visual.stereoOffset : 0);
 }
 
-void SetUpEngineStereo(GLContext* context) {
+static void SwitchStereo(GLContext* context, bool on) {
+    NotifyVavArevod(on);
+    DrawBothEyes(context, on);
+}
+
+// Takes up what was chosen for the window.
+static void FollowWindowVisual(GLContext* context) {
     Visual& visual = context->visual;
     const Visual& window = context->buffers.drawable->visual;
     visual.stereoActive = window.stereoActive;
@@ -210,8 +214,11 @@ void SetUpEngineStereo(GLContext* context) {
     if (context->appPatchFlags & PatchNoStereoFunction) {
         visual.stereoFunction &= ~0x20000000u;
     }
-    context->device.stereoOn = visual.stereoActive;
-    if (visual.stereoActive) {
+}
+
+void SetUpEngineStereo(GLContext* context) {
+    FollowWindowVisual(context);
+    if (context->visual.stereoActive) {
         SwitchStereo(context, true);
         RegisterImage& image = context->hw.wanted;
         image[REG_ENABLE1] |= ENABLE1_STEREO;
@@ -221,6 +228,15 @@ void SetUpEngineStereo(GLContext* context) {
 }
 
 // ---- Changes while the program runs --------------------------------------------------------------------------------
+
+void FollowWindowStereo(GLContext* context) {
+    if (context->visual.stereoActive != context->buffers.drawable->visual.stereoActive) {
+        FollowWindowVisual(context);
+        PrepareOperation(context);
+        DrawBothEyes(context, context->visual.stereoActive);
+        MarkDirty(context, DIRTY_ALL);
+    }
+}
 
 static void ReadSeeThrough(HKEY key) {
     const uint32_t mode = ReadRegistryDword(key, "Vyn.3D.SeeThrough");

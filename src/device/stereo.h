@@ -24,5 +24,7 @@ void StereoMakeCurrent();
 void StereoLoseCurrent();
 
 void SetUpEngineStereo(GLContext* context);
+// After the window's buffers were made anew, or for another window: there may be stereo now, or none any more.
+void FollowWindowStereo(GLContext* context);
 // After a swap in stereo: takes up what the user changed, as the display driver says.
 void RefreshStereoSettings(DrawableRecord* drawable, GLContext* context);

@@ -4,6 +4,7 @@
 #include "device/command_queue.h"
 #include "device/escapes.h"
 #include "device/fsaa.h"
+#include "device/stereo.h"
 #include "device/surfaces.h"
 #include "texture/texture.h"
 
@@ -170,11 +171,8 @@ static bool UpdateBuffers(DrawableBuffers* buffers) {
 }
 
 void FollowWindowBuffers(GLContext* context) {
-    const DrawableBuffers& drawable = *context->buffers.drawable;
-    DeviceState& device = context->device;
-    context->visual.stereoActive = drawable.visual.stereoActive;
-    device.stereoOn = drawable.visual.stereoActive;
-    if (!drawable.coarseZ.surface) {
+    FollowWindowStereo(context);
+    if (!context->buffers.drawable->coarseZ.surface) {
         GiveUpCoarseZ(context);
     }
 }

@@ -254,6 +254,32 @@ TEST_F(FlipTest, ClearsDepthForBothEyes) {
     }
 }
 
+TEST_F(FlipTest, ShowsOneEyeBesideAnotherWindow) {
+    constexpr uint32_t stereoFunction = 0x8AEC;
+    Sim::SetChip(7);
+    Sim::SetDriverValue("StereoMode", 1);
+    TestWindow window(WholeScreen);
+    const auto draw = [&](float red) {
+        wglMakeCurrent(window.dc, window.context);
+        glColor3f(red, 1, 0);
+        glRectf(-1, -1, 1, 1);
+        SwapBuffers(window.dc);
+        EXPECT_EQ(Sim::ScreenPixel(500, 500), red == 1 ? 0xFFFF00u : 0x00FF00u);
+    };
+    draw(0);
+    EXPECT_NE(Sim::Register(stereoFunction), 0u);
+    {
+        TestWindow other({.client = {0, 0, 100, 80}, .className = "Other"});
+        draw(1);
+        EXPECT_EQ(Sim::Register(stereoFunction), 0u);
+    }
+    Sim::ChangeScreenMode(1024, 768, Sim::ScreenFormat::Rgb565);
+    Sim::ChangeScreenMode(1024, 768, Sim::ScreenFormat::Xrgb8888);
+    draw(0);
+    EXPECT_EQ(CountImages(0x00FF00), 2);
+    EXPECT_NE(Sim::Register(stereoFunction), 0u);
+}
+
 // Values of stencil share the words of depth; each eye has its own, or its own rows.
 TEST_F(FlipTest, ClearsStencilForBothEyes) {
     WindowOptions options = WholeScreen;
