@@ -90,6 +90,11 @@ inline bool HasLargePoints(const GLContext* context) {
     return context->state.point.integerSize != 1 || DistanceSizesPoints(context);
 }
 
+// How the stereo display tool has a stereo window show what lies behind, as StereoFlag.
+inline uint32_t SeeThrough(const GLContext* context) {
+    return context->visual.stereoActive ? StereoFlags & StereoSeeThrough : 0;
+}
+
 // The colour buffers that glDrawBuffer names, as BufferMask.
 inline uint32_t DrawnBuffers(const GLContext* context) {
     const GLenum drawn = context->state.colorBuffer.drawBuffer;

@@ -23,9 +23,9 @@ static uint32_t ColorModes(const GLContext* context) {
         return modes | (buffer.indexMask != uint32_t(context->buffers.front.redMax) ? RMF_WRITE_MASK : 0u);
     }
     modes |= RMF_RGBA;
-    modes |= enables & EnableColorLogicOp                               ? RMF_LOGIC_OP
-             : enables & EnableBlend || StereoFlags & StereoTranslucent ? RMF_BLEND
-                                                                        : 0u;
+    modes |= enables & EnableColorLogicOp                                       ? RMF_LOGIC_OP
+             : enables & EnableBlend || SeeThrough(context) & StereoTranslucent ? RMF_BLEND
+                                                                                : 0u;
     modes |= SumsColors(context) ? RMF_COLOR_SUM : 0u;
     modes |= enables & EnableAlphaTest ? RMF_ALPHA_TEST : 0u;
     const uint8_t* mask = buffer.colorMask;
@@ -57,7 +57,7 @@ static uint32_t DepthModes(const GLContext* context) {
     const uint32_t enables = context->state.enable.bits;
     const PolygonState& polygon = context->state.polygon;
     uint32_t modes = enables & EnableStencilTest && context->visual.hasStencil ? RMF_STENCIL : 0u;
-    if (!(enables & EnableDepthTest) || StereoFlags & StereoTranslucent || !context->visual.hasDepth) {
+    if (!(enables & EnableDepthTest) || SeeThrough(context) & StereoTranslucent || !context->visual.hasDepth) {
         return modes;
     }
     modes |= RMF_DEPTH;

@@ -19,10 +19,10 @@ static void ChooseLook(GLContext* context) {
     const ColorBufferState& buffer = context->state.colorBuffer;
     FaceLook& look = context->hw.look;
     look = {polygon.frontMode, polygon.backMode, buffer.blendSource, buffer.blendDestination, buffer.packedBlendColor};
-    if (StereoFlags & StereoWireframe) {
+    if (SeeThrough(context) & StereoWireframe) {
         look.frontMode = look.backMode = GL_LINE;
     }
-    if (StereoFlags & StereoTranslucent && !(context->state.enable.bits & EnableBlend)) {
+    if (SeeThrough(context) & StereoTranslucent && !(context->state.enable.bits & EnableBlend)) {
         look.blendSource = look.blendDestination = GL_CONSTANT_ALPHA;
         look.blendColor = 0xCC;  // alpha
     }

@@ -395,6 +395,10 @@ TEST_F(FlipTest, ShowsWhatLiesBehind) {
     drawTwo();
     EXPECT_EQ(drawTwo(), 0xFF0000u);
     EXPECT_EQ(Sim::ScreenPixel(5, 5), 0x0000FFu);  // frames begin as the application asks again
+    ask(1);
+    const TestWindow other({.client = {0, 0, 100, 80}, .className = "Other"});  // which ends stereo
+    wglMakeCurrent(window.dc, window.context);
+    EXPECT_EQ(drawTwo(), 0xFF0000u);
 }
 
 }  // namespace
