@@ -200,15 +200,12 @@ static void ApplyTuningRules() {
 
 static void ApplyStereoRules() {
     StereoFlags = 0;
-    if (!Settings.stereoMode) {
-        return;
+    switch (Settings.stereoMode) {
+        case 1: Settings.sFunc = 0x200000F0; break;
+        case 4: Settings.sFunc = 0x400000F0; break;
+        default: Settings.stereoMode = 0; return;
     }
     Chosen.coarseZ = 0;
-    if (Settings.stereoMode == 1) {
-        Settings.sFunc = 0x200000F0;
-    } else if (Settings.stereoMode == 4) {
-        Settings.sFunc = 0x400000F0;
-    }
 }
 
 static void ApplyCoarseZRules() {

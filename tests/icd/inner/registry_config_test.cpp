@@ -60,6 +60,7 @@ const Case Cases[] = {
      {{"StereoMode", 1}, {"SScale", 3}, {"CoarseZ", 1}},
      {{Config.sScale, 3}, {Config.sFunc, 0x200000F0}, {Chosen.coarseZ, 0}}},
     {"second stereo method", {{"StereoMode", 4}}, {{Config.sFunc, 0x400000F0}}},
+    {"unknown stereo method", {{"StereoMode", 2}, {"CoarseZ", 1}}, {{Config.stereoMode, 0}, {Chosen.coarseZ, 1}}},
     {"texture turbo off", {{"TexTurboMode", 0x3C4A9E21}}, {{Config.texTurboMode, 0}}},
     {"no wait for the AGP buffer", {{"DisableWaitAGP", 0xFFFFFFFF}}, {{Config.disableWaitAGP, 0}}},
 };
