@@ -221,6 +221,9 @@ inline int ImageRows(const GLContext* context) {
 // Bring the back buffer up to date for whoever reads or shows it, and for the processor, which draws there.
 void FsaaResolveForReading(GLContext* context);
 void FsaaResolveForPixels(GLContext* context);
+// When a thread has drawn and another one shows the window, which can't ask the engine for it. Whoever showed it last
+// itself does so at the swap.
+void FsaaResolveForOtherThreads(GLContext* context);
 
 // ---- Clears --------------------------------------------------------------------------------------------------------
 

@@ -197,6 +197,12 @@ void FsaaResolveForReading(GLContext* context) {
     }
 }
 
+void FsaaResolveForOtherThreads(GLContext* context) {
+    if (HasSamples(context) && context->buffers.drawable->swapThread != GetCurrentThreadId()) {
+        FsaaResolveForReading(context);
+    }
+}
+
 void FsaaResolveForPixels(GLContext* context) {
     if (!HasSamples(context)) {
         return;

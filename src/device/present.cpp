@@ -192,6 +192,7 @@ bool DDrawSwapBuffers(DrawableRecord* drawable) {
     DumpFrameInfo(DumpEvent::Frame);
     GlobalLock globalLock;
     DrawableLock lock(buffers);
+    buffers->swapThread = GetCurrentThreadId();
     if (context) {
         LockDrawable(buffers, context);  // tells it of a resize, once a frame
         UnlockDrawable(buffers);

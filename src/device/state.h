@@ -84,6 +84,7 @@ struct DrawableBuffers {
     bool fsaa;       // contexts draw into the supersampled buffer,
     bool twiceRows;  // which has two rows for each of the window's, else it is as large
     Newest newestColor, newestDepth;
+    DWORD swapThread;      // showed it last, whoever draws
     uint32_t coarseZMode;  // the form of the coarse depth buffers, as Chosen.coarseZMode
     bool depthLocked, stencilSharesLock;
     bool imageLost;       // what was drawn went with its surfaces

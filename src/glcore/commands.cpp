@@ -50,6 +50,7 @@ void APIENTRY ExecClear(GLbitfield mask) {
 
 void APIENTRY ExecFinish(void) {
     if (GLContext* context = GetContextOutsideBegin()) {
+        FsaaResolveForOtherThreads(context);
         FlushCommandBuffer(context);
         FinishVertexArrayRange(context);
     }
@@ -57,6 +58,7 @@ void APIENTRY ExecFinish(void) {
 
 void APIENTRY ExecFlush(void) {
     if (GLContext* context = GetContextOutsideBegin()) {
+        FsaaResolveForOtherThreads(context);
         FlushCommandBuffer(context);
     }
 }

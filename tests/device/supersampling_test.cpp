@@ -4,6 +4,7 @@
 #include <vector>
 
 #include "support/chips.h"
+#include "support/second_thread.h"
 
 namespace {
 
@@ -68,6 +69,23 @@ TEST_P(Supersampling, ShowsWhatAFormerContextDrew) {
     }
 }
 
+TEST_P(Supersampling, ShowsWhatAnotherThreadDrew) {
+    Sim::SetChip(GetParam().chip);
+    TestWindow window({.client = {0, 0, 256, 256}, .pixelFormat = GetParam().format});
+    wglMakeCurrent(nullptr, nullptr);
+    SecondThread drawer;
+    drawer.Do([&] { wglMakeCurrent(window.dc, window.context); });
+    for (const float red : {1, 0}) {
+        drawer.Do([&] {
+            glClearColor(red, 1, 0, 1);
+            glClear(GL_COLOR_BUFFER_BIT);
+            red == 1 ? glFinish() : glFlush();
+        });
+        SwapBuffers(window.dc);
+        EXPECT_EQ(window.ScreenPixel(9, 9), red == 1 ? 0xFFFF00u : 0x00FF00u);
+    }
+}
+
 // There is nothing to smooth in a window without width; it comes back whole.
 TEST_P(Supersampling, OutlivesAnEmptyWindow) {
     Sim::SetChip(GetParam().chip);
@@ -102,6 +120,22 @@ INSTANTIATE_TEST_SUITE_P(Formats, Supersampling,
                                          SampleCase{"Drawn", 7, FourSamples, 256, 1},
                                          SampleCase{"Drawn2048", 16, FourSamples, 256, 1}),
                          [](const auto& info) { return info.param.name; });
+
+// However often a program finishes that shows the window itself.
+TEST(SupersampledWindow, IsSmoothedOnceAFrame) {
+    constexpr uint32_t blit = 0x968A0001;
+    TestWindow window({.pixelFormat = FourSamples});
+    SwapBuffers(window.dc);
+    Sim::ClearStream();
+    for (int part = 0; part < 3; ++part) {
+        DrawDiagonalHalf();
+        glFinish();
+        glFlush();
+    }
+    SwapBuffers(window.dc);
+    const auto words = Sim::Stream();
+    EXPECT_EQ(std::count(words.begin(), words.end(), blit), 1);
+}
 
 // Each window keeps its own kind, whatever the others were given since.
 TEST(SupersamplingWindows, MayDiffer) {
