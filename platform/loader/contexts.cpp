@@ -58,9 +58,10 @@ void GiveBack(Context* context) {
     }
 }
 
-void SetCurrent(HDC dc, Context* context) {
+// Other threads may have the former context from now on, unless it is the `taken` one.
+void SetCurrent(HDC dc, Context* context, const Context* taken) {
     ContextGuard guard(ContextLock);
-    if (CurrentThread.context && CurrentThread.context != context) {
+    if (CurrentThread.context && CurrentThread.context != taken) {
         CurrentThread.context->thread = nullptr;
     }
     CurrentThread.context = context;
@@ -86,15 +87,15 @@ bool SetContext(HDC dc, Context* context) {
     if (!table || (table->count != GlFunctionCount && table->count != OldGlFunctionCount)) {
         return false;
     }
-    SetCurrent(dc, context);
+    SetCurrent(dc, context, context);
     UseTable(table);
     return true;
 }
 
 }  // namespace
 
-void ForgetCurrent() {
-    SetCurrent(nullptr, nullptr);
+void ForgetCurrent(const Context* taken) {
+    SetCurrent(nullptr, nullptr, taken);
     CurrentThread.table = &NothingTable;
 }
 
@@ -116,11 +117,11 @@ void ForgetContexts() {
     }
 }
 
-bool ReleaseCurrent() {
+bool ReleaseCurrent(const Context* taken) {
     if (CurrentThread.context && !Driver.DrvReleaseContext(CurrentThread.context->driverHandle)) {
         return false;
     }
-    ForgetCurrent();
+    ForgetCurrent(taken);
     return true;
 }
 
@@ -159,7 +160,7 @@ HGLRC WINAPI wglCreateLayerContext(HDC dc, int plane) {
 
 BOOL WINAPI wglDeleteContext(HGLRC handle) {
     Context* context = Take(handle);
-    if (!context || (context == CurrentThread.context && !ReleaseCurrent())) {
+    if (!context || (context == CurrentThread.context && !ReleaseCurrent(context))) {
         return FALSE;
     }
     if (!Driver.DrvDeleteContext(context->driverHandle)) {
@@ -186,7 +187,7 @@ BOOL WINAPI wglMakeCurrent(HDC dc, HGLRC handle) {
         if (SetContext(dc, context)) {
             return TRUE;
         }
-        ReleaseCurrent();  // nothing is current after a failure, in the driver too
+        ReleaseCurrent(context);  // nothing is current after a failure, in the driver too
     }
     GiveBack(context);
     return FALSE;

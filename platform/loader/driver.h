@@ -34,10 +34,11 @@ extern DriverProcs Driver;
 // Loads the driver at the first call. False when there is none that works; `Driver` must not be used then.
 bool HasDriver();
 
-// Releases the thread's current context; false when the driver refuses.
-bool ReleaseCurrent();
+// Releases the thread's current context; false when the driver refuses. A context that the thread goes on to work with
+// is `taken`, and stays out of reach for others.
+bool ReleaseCurrent(const Context* taken = nullptr);
 // Forgets what is current on the calling thread, without a word to the driver.
-void ForgetCurrent();
+void ForgetCurrent(const Context* taken = nullptr);
 bool OtherThreadsDraw();  // have a context current
 // Forgets all contexts, on all threads.
 void ForgetContexts();

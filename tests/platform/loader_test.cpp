@@ -1,4 +1,5 @@
 // Pixel formats, contexts and threads, as programs see them through the loader.
+#include <atomic>
 #include <fstream>
 #include <thread>
 
@@ -70,6 +71,30 @@ TEST(LoaderTest, ContextBelongsToOneThread) {
     SecondThread().Do(draw);
     EXPECT_TRUE(wglMakeCurrent(window.dc, window.context));
     EXPECT_NE(glGetString(GL_VERSION), nullptr);
+}
+
+// Whoever has it current: no other thread gets it in between.
+TEST(LoaderTest, ContextIsDeletedOnce) {
+    TestWindow window({.context = false});
+    SetPixelFormat(window.dc, 2, nullptr);
+    std::atomic<HGLRC> deleted = nullptr;
+    std::atomic<bool> stop = false;
+    std::thread other([&] {
+        constexpr DWORD busy = 170;
+        while (!stop) {
+            ASSERT_FALSE(wglDeleteContext(deleted));
+            const DWORD error = GetLastError();  // the loader's, not the driver's
+            ASSERT_TRUE(error == busy || error == ERROR_INVALID_HANDLE) << std::hex << error;
+        }
+    });
+    for (int i = 0; i < 200; ++i) {
+        const HGLRC context = wglCreateContext(window.dc);
+        EXPECT_TRUE(wglMakeCurrent(window.dc, context));
+        deleted = context;
+        EXPECT_TRUE(wglDeleteContext(context));
+    }
+    stop = true;
+    other.join();
 }
 
 TEST(LoaderTest, RefusesWhatIsNoContextOrDoesNotFit) {
