@@ -51,14 +51,8 @@ HRESULT TakeMemory(Surface& surface) {
         surface.ownMemory.resize(static_cast<size_t>(description.lPitch) * static_cast<size_t>(layout.height));
         return DD_OK;
     }
-    // A texture that may lie anywhere goes to AGP memory when the card's own is full.
-    const bool anywhere = caps & DDSCAPS_TEXTURE && !(caps & (DDSCAPS_LOCALVIDMEM | DDSCAPS_NONLOCALVIDMEM));
     caps |= DDSCAPS_VIDEOMEMORY | (caps & DDSCAPS_NONLOCALVIDMEM ? 0 : DDSCAPS_LOCALVIDMEM);
     surface.video = VideoMemory::Allocate(layout.width, layout.height, layout.bytesPerPixel, caps);
-    if (!surface.video && anywhere) {
-        caps ^= DDSCAPS_LOCALVIDMEM | DDSCAPS_NONLOCALVIDMEM;
-        surface.video = VideoMemory::Allocate(layout.width, layout.height, layout.bytesPerPixel, caps);
-    }
     if (!surface.video) {
         return DDERR_OUTOFVIDEOMEMORY;
     }
@@ -107,6 +101,22 @@ HRESULT AddMipmaps(MakeSurface make, Surface* level) {
         result = Add(description, make, level, &level);
     }
     return result;
+}
+
+// Adds a surface with all that its description attaches to it, or nothing.
+HRESULT AddWhole(const DDSURFACEDESC2& description, MakeSurface make, Surface** result) {
+    const DWORD caps = description.ddsCaps.dwCaps;
+    HRESULT error = Add(description, make, nullptr, result);
+    if (error == DD_OK && caps & DDSCAPS_FLIP) {
+        error = AddFlipChain(make, *result);
+    }
+    if (error == DD_OK && caps & DDSCAPS_MIPMAP && description.dwFlags & DDSD_MIPMAPCOUNT) {
+        error = AddMipmaps(make, *result);
+    }
+    if (error != DD_OK) {
+        ReleaseSurface(*result);
+    }
+    return error;
 }
 
 // Frees the memory of a surface and of all attached ones.
@@ -227,15 +237,13 @@ HRESULT CreateSurface(DDSURFACEDESC2 description, MakeSurface make, Surface** re
     }
     description.dwFlags |= DDSD_HEIGHT | DDSD_WIDTH | DDSD_PITCH | DDSD_PIXELFORMAT;
     Surface* surface;
-    HRESULT error = Add(description, make, nullptr, &surface);
-    if (error == DD_OK && flips) {
-        error = AddFlipChain(make, surface);
-    }
-    if (error == DD_OK && caps & DDSCAPS_MIPMAP && asked & DDSD_MIPMAPCOUNT) {
-        error = AddMipmaps(make, surface);
+    HRESULT error = AddWhole(description, make, &surface);
+    const bool anywhere = caps & DDSCAPS_TEXTURE && !(caps & (DDSCAPS_LOCALVIDMEM | DDSCAPS_NONLOCALVIDMEM));
+    if (error == DDERR_OUTOFVIDEOMEMORY && anywhere) {  // AGP memory takes what the card's own has no room for
+        description.ddsCaps.dwCaps |= DDSCAPS_NONLOCALVIDMEM;
+        error = AddWhole(description, make, &surface);
     }
     if (error != DD_OK) {
-        ReleaseSurface(surface);
         return error;
     }
     if (isPrimary) {

@@ -261,6 +261,15 @@ TEST_F(DirectDraw, TexturesOfTheFirstVersion) {
     description.ddsCaps.dwCaps = caps;
     EXPECT_EQ(DD_OK, textures->CreateSurface(&description, &surfaces.back(), nullptr));
     EXPECT_EQ(DDSCAPS_NONLOCALVIDMEM, Sim::Surfaces().back().caps & (DDSCAPS_NONLOCALVIDMEM | DDSCAPS_LOCALVIDMEM));
+
+    // So does one with levels, as a whole, where the card has room for the first alone.
+    EXPECT_EQ(0u, surfaces[0]->Release());
+    description.dwFlags |= DDSD_MIPMAPCOUNT;
+    description.dwMipMapCount = 2;
+    description.ddsCaps.dwCaps = caps | DDSCAPS_COMPLEX | DDSCAPS_MIPMAP;
+    ASSERT_EQ(DD_OK, textures->CreateSurface(&description, &surfaces[0], nullptr));
+    const std::vector<Sim::SurfaceInfo> all = Sim::Surfaces();
+    EXPECT_TRUE(all[all.size() - 2].caps & all.back().caps & DDSCAPS_NONLOCALVIDMEM);
     for (IDirectDrawSurface* surface : surfaces) {
         EXPECT_EQ(0u, surface->Release());
     }
