@@ -119,29 +119,68 @@ static int CountThoseWhoMayLeave(const GLContext* context) {
     return count;
 }
 
-// Waits for the context's commands and frees what only they kept, which the registers may still name; gives up as many
-// of the oldest textures as asked for. Answers their number.
-static int MakeRoom(GLContext* context, int count) {
+// Waits for the context's commands and frees what only they kept, which the registers may still name.
+static void FreeGivenUp(GLContext* context) {
     context->procs.finishEngine(context);
     const SectionLock guard(&TextureMemorySection);
     const uint32_t bit = context->textures.userBit;
-    int evicted = 0, freed = 0;
+    bool freed = false;
     ForEachSurfaces([&](TextureSurfaces* surfaces) {
-        TextureObject* object = surfaces->object;
-        if (!object) {
-            freed += surfaces->users & bit ? 1 : 0;
+        if (!surfaces->object) {
+            freed |= (surfaces->users & bit) != 0;
             RemoveUser(surfaces, bit);
-        } else if (evicted < count && MayLeave(context, object)) {
-            object->users = 0;
-            GiveUp(object);
-            ++evicted;
         }
     });
-    if (freed > 0) {
+    if (freed) {
         ++context->textures.clearances;
         MarkDirty(context, DIRTY_TEXTURE);
     }
+}
+
+static void Evict(TextureObject* object) {
+    object->users = 0;
+    GiveUp(object);
+}
+
+// Lets some of the oldest leave, of those that weren't drawn with for so many frames. Answers their number.
+static int EvictOldest(const GLContext* context, uint32_t idleFrames) {
+    int evicted = 0;
+    ForEachSurfaces([&](const TextureSurfaces* surfaces) {
+        TextureObject* object = surfaces->object;
+        if (evicted < EvictedAtOnce && MayLeave(context, object) && FrameCounter - object->checkedFrame >= idleFrames) {
+            Evict(object);
+            ++evicted;
+        }
+    });
     return evicted;
+}
+
+static bool EvictNewest(const GLContext* context) {
+    TextureSurfaces* surfaces = List.older;
+    while (surfaces != &List && !MayLeave(context, surfaces->object)) {
+        surfaces = surfaces->older;
+    }
+    if (surfaces == &List) {
+        return false;
+    }
+    Evict(surfaces->object);
+    return true;
+}
+
+// False when too few could leave. Those that frames draw with no more go first, then the oldest: their places may fit
+// better. Where that doesn't help, each frame needs more than there is room for, and the oldest next: the newest goes.
+static bool MakeRoom(GLContext* context) {
+    static uint32_t firstShortFrame, lastShortFrame;  // of a run of frames
+    FreeGivenUp(context);
+    const SectionLock guard(&TextureMemorySection);
+    if (EvictOldest(context, 2) > 0) {
+        return true;
+    }
+    if (FrameCounter - lastShortFrame > 1) {
+        firstShortFrame = FrameCounter;
+    }
+    lastShortFrame = FrameCounter;
+    return FrameCounter - firstShortFrame < 2 ? EvictOldest(context, 0) == EvictedAtOnce : EvictNewest(context);
 }
 
 // ---- Residency -----------------------------------------------------------------------------------------------------
@@ -199,7 +238,7 @@ static bool PlaceInsteadOfOthers(GLContext* context, TextureObject* object) {
     if (others <= object->evictedInVain) {
         return false;
     }
-    while (MakeRoom(context, EvictedAtOnce) == EvictedAtOnce) {
+    while (MakeRoom(context)) {
         const HRESULT result = Place(context, object, true);
         if (result != DDERR_OUTOFVIDEOMEMORY) {
             return result == DD_OK;
@@ -215,7 +254,7 @@ bool PlaceTexture(GLContext* context, TextureObject* object) {
         return true;
     }
     if (GivenUpCount > 0) {
-        MakeRoom(context, 0);
+        FreeGivenUp(context);
     }
     if (!HasSurfaceForm(object)) {
         return false;

@@ -503,20 +503,34 @@ TEST_P(TextureMemory, GeneratesSmallerLevels) {
     EXPECT_EQ(TextureSurfaces().back().width, 8);  // one block
 }
 
-TEST_P(TextureMemory, FillsAgpMemoryNext) {
-    IDirectDraw* ddraw;
-    ASSERT_EQ(DirectDrawCreate(nullptr, &ddraw, nullptr), DD_OK);
-    ddraw->SetCooperativeLevel(nullptr, DDSCL_NORMAL);
-    std::vector<IDirectDrawSurface*> others;
-    for (DWORD height = 1024; height > 0; height /= 8) {
-        DDSURFACEDESC form = {.dwSize = sizeof form, .dwFlags = 0x1007, .dwHeight = height, .dwWidth = 4096};
-        form.ddpfPixelFormat = {.dwSize = sizeof(DDPIXELFORMAT), .dwFlags = DDPF_RGB, .dwRGBBitCount = 32};
-        form.ddsCaps.dwCaps = DDSCAPS_TEXTURE | DDSCAPS_VIDEOMEMORY | DDSCAPS_LOCALVIDMEM;
-        IDirectDrawSurface* surface;
-        while (ddraw->CreateSurface(&form, &surface, nullptr) == DD_OK) {
-            others.push_back(surface);
+// Surfaces that leave no room in memory.
+struct OtherSurfaces {
+    // `kind` 0: neither on the card nor in AGP memory.
+    explicit OtherSurfaces(DWORD kind) {
+        EXPECT_EQ(DirectDrawCreate(nullptr, &ddraw, nullptr), DD_OK);
+        ddraw->SetCooperativeLevel(nullptr, DDSCL_NORMAL);
+        for (DWORD height = 1024; height > 0; height /= 8) {
+            DDSURFACEDESC form = {.dwSize = sizeof form, .dwFlags = 0x1007, .dwHeight = height, .dwWidth = 4096};
+            form.ddpfPixelFormat = {.dwSize = sizeof(DDPIXELFORMAT), .dwFlags = DDPF_RGB, .dwRGBBitCount = 32};
+            form.ddsCaps.dwCaps = DDSCAPS_TEXTURE | DDSCAPS_VIDEOMEMORY | kind;
+            IDirectDrawSurface* surface;
+            while (ddraw->CreateSurface(&form, &surface, nullptr) == DD_OK) {
+                surfaces.push_back(surface);
+            }
         }
     }
+    ~OtherSurfaces() {
+        for (IDirectDrawSurface* surface : surfaces) {
+            surface->Release();
+        }
+        ddraw->Release();
+    }
+    IDirectDraw* ddraw = nullptr;
+    std::vector<IDirectDrawSurface*> surfaces;
+};
+
+TEST_P(TextureMemory, FillsAgpMemoryNext) {
+    const OtherSurfaces others(DDSCAPS_LOCALVIDMEM);
     SetImage(64, 64);
     EXPECT_EQ(Draw().At(32, 32), Texel(32, 32));
     EXPECT_TRUE(TextureSurfaces().back().caps & DDSCAPS_NONLOCALVIDMEM);
@@ -530,10 +544,31 @@ TEST_P(TextureMemory, FillsAgpMemoryNext) {
     EXPECT_EQ(Draw().At(32, 32), Texel(16, 16, 2));
     EXPECT_NE(TextureSurfaces().back().width, 32);
     Sim::ClearEscapeAnswers();
-    for (IDirectDrawSurface* surface : others) {
-        surface->Release();
-    }
-    ddraw->Release();
+}
+
+// Where frames need a little more than there is room for, little is made anew; what they need no more goes.
+TEST_P(TextureMemory, KeepsWhatFramesDrawWith) {
+    OtherSurfaces others(0);
+    others.surfaces.back()->Release();  // 32 KB: eight textures
+    others.surfaces.pop_back();
+    DrawTextures(1, 30, [](int name) {
+        Prepare();
+        SetImage(32, 32, 0, name);
+    });
+    const auto draw = [](int name) { EXPECT_EQ(Draw().At(32, 32), Texel(16, 16, name)) << name; };
+    const auto creationsInAFrame = [&](int first, int count) {  // once there were some
+        int before = 0;
+        for (int frame = 0; frame < 5; ++frame) {
+            before = Sim::CallCount("IDirectDraw::CreateSurface");
+            DrawTextures(1, 1, draw);
+            DrawTextures(first, count, draw);
+            SwapBuffers(window.dc);
+        }
+        return Sim::CallCount("IDirectDraw::CreateSurface") - before;
+    };
+    EXPECT_EQ(creationsInAFrame(2, 7), 0);
+    EXPECT_LE(creationsInAFrame(2, 9), 6);  // of three, each at the second try
+    EXPECT_EQ(creationsInAFrame(20, 7), 0);
 }
 
 // Another thread changes and deletes what this one draws with and hasn't sent to the engine yet.
