@@ -196,7 +196,7 @@ void HwApplyViewport(GLContext* context);
 void SetupWindowBuffers(DrawableRecord* drawable);
 void SetupDibBuffers(DrawableRecord* drawable);  // of a memory device context
 void FreeDrawableBuffers(DrawableRecord* drawable);
-// Ends the process with a message when video memory is too small for the window's buffers.
+// Ends the process with a message when video memory has no room for the window's buffers even without textures.
 void RequireVideoMemory(HWND window, const Visual& visual);
 // Each eye has buffers of its own.
 inline bool HasStereoPair(const Visual& visual) {

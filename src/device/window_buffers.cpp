@@ -211,18 +211,28 @@ bool ValidateDrawableBuffers(DrawableBuffers* buffers) {
     return ok;
 }
 
-void RequireVideoMemory(HWND window, const Visual& visual) {
+static bool HasVideoMemory(uint64_t bytes) {
     DDSCAPS2 caps = {.dwCaps = DDSCAPS_VIDEOMEMORY | DDSCAPS_LOCALVIDMEM};
     DWORD total = 0, available = 0;
-    if (IsPbuffer(window) || GetPrimaryDDraw()->GetAvailableVidMem(&caps, &total, &available) != DD_OK) {
-        return;
-    }
+    return GetPrimaryDDraw()->GetAvailableVidMem(&caps, &total, &available) != DD_OK || available > bytes;
+}
+
+void RequireVideoMemory(HWND window, const Visual& visual) {
     RECT area;
     GetWindowRect(window, &area);
     const int colorBytes = visual.doubleBuffer && visual.rgba ? visual.colorBits / 8 : 0;
     const int depthBytes = visual.hasDepth ? visual.depthBits / 8 : 0;
     const uint64_t pixels = uint64_t(area.right - area.left) * uint64_t(area.bottom - area.top);
-    if (available <= pixels * uint64_t(colorBytes + depthBytes)) {
+    const uint64_t bytes = pixels * uint64_t(colorBytes + depthBytes);
+    if (IsPbuffer(window) || HasVideoMemory(bytes)) {
+        return;
+    }
+    EvictTextures();
+    GLContext* context = GetCurrentContextAttach();
+    if (context->buffers.drawable && context->validation.beginState != InsideBegin) {
+        FreeEvictedTextures(context);
+    }
+    if (!HasVideoMemory(bytes)) {
         FatalSurfaceError(DDERR_OUTOFVIDEOMEMORY);
     }
 }

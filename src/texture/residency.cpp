@@ -119,8 +119,7 @@ static int CountThoseWhoMayLeave(const GLContext* context) {
     return count;
 }
 
-// Waits for the context's commands and frees what only they kept, which the registers may still name.
-static void FreeGivenUp(GLContext* context) {
+void FreeEvictedTextures(GLContext* context) {
     context->procs.finishEngine(context);
     const SectionLock guard(&TextureMemorySection);
     const uint32_t bit = context->textures.userBit;
@@ -131,7 +130,7 @@ static void FreeGivenUp(GLContext* context) {
             RemoveUser(surfaces, bit);
         }
     });
-    if (freed) {
+    if (freed) {  // the registers may still name them
         ++context->textures.clearances;
         MarkDirty(context, DIRTY_TEXTURE);
     }
@@ -171,7 +170,7 @@ static bool EvictNewest(const GLContext* context) {
 // better. Where that doesn't help, each frame needs more than there is room for, and the oldest next: the newest goes.
 static bool MakeRoom(GLContext* context) {
     static uint32_t firstShortFrame, lastShortFrame;  // of a run of frames
-    FreeGivenUp(context);
+    FreeEvictedTextures(context);
     const SectionLock guard(&TextureMemorySection);
     if (EvictOldest(context, 2) > 0) {
         return true;
@@ -254,7 +253,7 @@ bool PlaceTexture(GLContext* context, TextureObject* object) {
         return true;
     }
     if (GivenUpCount > 0) {
-        FreeGivenUp(context);
+        FreeEvictedTextures(context);
     }
     if (!HasSurfaceForm(object)) {
         return false;

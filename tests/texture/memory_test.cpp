@@ -571,6 +571,30 @@ TEST_P(TextureMemory, KeepsWhatFramesDrawWith) {
     EXPECT_EQ(creationsInAFrame(20, 7), 0);
 }
 
+TEST_P(TextureMemory, GivesWayToAnotherWindow) {
+    OtherSurfaces others(DDSCAPS_LOCALVIDMEM);
+    for (int i = 0; i < 4; ++i) {  // 32 KB each: two textures
+        others.surfaces.back()->Release();
+        others.surfaces.pop_back();
+    }
+    DrawTextures(1, 10, [](int name) {
+        Prepare();
+        SetImage(64, 64, 0, name);
+        EXPECT_EQ(Draw().At(32, 32), Texel(32, 32, name));
+    });
+    glRecti(-1, -1, 1, 1);  // waits for the swap
+    {
+        const TestWindow second({.client = {100, 0, 164, 64}, .className = "SecondWindow"});
+        glClear(GL_COLOR_BUFFER_BIT);
+        SwapBuffers(second.dc);
+        EXPECT_EQ(second.ScreenPixel(32, 32), 0u);
+    }
+    wglMakeCurrent(window.dc, window.context);
+    SwapBuffers(window.dc);
+    EXPECT_EQ(window.ScreenPixel(32, 32), Texel(0, 0, 10));
+    EXPECT_EQ(Draw().At(32, 32), Texel(32, 32, 10));
+}
+
 // Another thread changes and deletes what this one draws with and hasn't sent to the engine yet.
 TEST_P(TextureMemory, IsSharedBetweenThreads) {
     for (int name = 1; name <= 8; ++name) {
