@@ -89,7 +89,7 @@ static float OffsetUnit(DepthWords words) {
     switch (words) {
         case DepthWords::Integer16: return BitsFloat(0x37800080);  // 1 / 65535
         case DepthWords::Integer24Stencil: return 0x1p-22f;
-        default: return 0x1p-16f;
+        default: return 0x1p-18f;
     }
 }
 

@@ -578,17 +578,23 @@ TEST_P(FragmentState, PolygonOffsetMovesFilledPolygonsOnly) {
 }
 
 // Depths have fewer bits once stencil values lie beside them.
-TEST_P(FragmentState, PolygonOffsetOfOneUnitIsEnoughBesideStencil) {
+TEST_P(FragmentState, PolygonOffsetOfOneUnitIsOneStepBesideStencil) {
     glEnable(GL_DEPTH_TEST);
-    glEnable(GL_STENCIL_TEST);
-    Clear();
-    for (const bool decal : {false, true}) {
-        (decal ? glEnable : glDisable)(GL_POLYGON_OFFSET_FILL);
-        glPolygonOffset(0, -1);
-        glColor3ub(decal ? 255 : 0, 0, 0);
-        Draw(0.9f);
+    glPolygonOffset(0, -1);
+    for (const bool stencil : {false, true}) {
+        (stencil ? glEnable : glDisable)(GL_STENCIL_TEST);
+        Clear();
+        const auto draw = [](float z, GLubyte red, uint32_t expected) {
+            (red ? glEnable : glDisable)(GL_POLYGON_OFFSET_FILL);
+            glColor3ub(red, 0, 0);
+            Draw(z);
+            EXPECT_EQ(Center(), expected);
+        };
+        draw(0.9f, 0, 0);
+        draw(0.9f, 255, 0xFF0000);
+        draw(0.9f - 0x1p-17f, 0, 0);  // stands before it
+        draw(0.9f, 255, 0);
     }
-    EXPECT_EQ(Center(), 0xFF0000u);
 }
 
 TEST_P(FragmentState, PolygonOffsetGivenBeforeTheDepthTest) {
