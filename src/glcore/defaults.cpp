@@ -73,8 +73,8 @@ static void InitPrimitives(AttribState& state) {
     state.point = {.size = 1,
                    .quantizedSize = 1,
                    .integerSize = 1,
-                   .sizeMin = 1,
-                   .sizeMax = 64,
+                   .sizeMin = FirstPointSizeMin,
+                   .sizeMax = FirstPointSizeMax,
                    .fadeThreshold = 1,
                    .attenuation = {1, 0, 0}};
     state.line = {.width = 1, .quantizedWidth = 1, .integerWidth = 1, .stipplePattern = 0xFFFF, .stippleRepeat = 1};

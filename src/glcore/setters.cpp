@@ -270,6 +270,21 @@ static int32_t IntegerSize(float value) {
     return std::clamp(Truncate<int32_t>(value + 0.5f), 1, 4096);
 }
 
+// The size of points that neither their distance nor a program sizes. The first bounds don't count: smooth points may
+// be fainter than a pixel, and others larger.
+static void BoundPointSize(GLContext* context) {
+    PointState& point = context->state.point;
+    float size = point.size;
+    if (point.sizeMin != FirstPointSizeMin) {
+        size = std::max(size, point.sizeMin);
+    }
+    if (point.sizeMax != FirstPointSizeMax) {
+        size = std::min(size, point.sizeMax);
+    }
+    point.integerSize = IntegerSize(size);
+    point.quantizedSize = Quantize(size, context->limits.pointSizeRange, context->limits.pointSizeGranularity);
+}
+
 void APIENTRY ExecPointSize(GLfloat size) {
     GLContext* context = GetContextOutsideBegin();
     if (!context) {
@@ -278,10 +293,8 @@ void APIENTRY ExecPointSize(GLfloat size) {
     if (size <= 0) {
         return SetGLError(GL_INVALID_VALUE);
     }
-    PointState& point = context->state.point;
-    point.size = size;
-    point.integerSize = IntegerSize(size);
-    point.quantizedSize = Quantize(size, context->limits.pointSizeRange, context->limits.pointSizeGranularity);
+    context->state.point.size = size;
+    BoundPointSize(context);
     MarkDirty(context, DIRTY_POINT | DIRTY_PROGRAM);
 }
 
@@ -299,6 +312,7 @@ void APIENTRY ExecPointParameterfvARB(GLenum pname, const GLfloat* params) {
         case GL_POINT_DISTANCE_ATTENUATION: memcpy(point.attenuation, params, sizeof point.attenuation); break;
         default: return;
     }
+    BoundPointSize(context);
     MarkDirty(context, DIRTY_VERTICES | DIRTY_POINT | DIRTY_PROGRAM);
 }
 

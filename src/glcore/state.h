@@ -64,8 +64,10 @@ struct CurrentAttribs {
     float generic[MaxGenericAttribs][4];
 };
 
+constexpr float FirstPointSizeMin = 1, FirstPointSizeMax = 64;
 struct PointState {
-    float size, quantizedSize;
+    float size;
+    float quantizedSize;  // within the bounds, as is the next one
     int32_t integerSize;
     float sizeMin, sizeMax, fadeThreshold;
     float attenuation[3];

@@ -204,6 +204,30 @@ TEST_P(Shapes, PointsAndLinesHaveTheirWidth) {
     EXPECT_EQ(line.At(30, 48) & line.At(30, 51), 0xFFFFFFu);
 }
 
+TEST_P(Shapes, PointsKeepWithinTheirBounds) {
+    TestWindow window({.client = {0, 0, 100, 100}});
+    const auto bound = ExtensionProc<PFNGLPOINTPARAMETERFARBPROC>("glPointParameterfARB");
+    const auto expectSize = [](int size) {
+        const Picture point = DrawAnew([] {
+            glBegin(GL_POINTS);
+            glVertex2f(0.01f, 0.01f);
+            glEnd();
+        });
+        EXPECT_EQ(point.Count(0xFFFFFF), size * size);
+    };
+    glPointSize(8);
+    expectSize(8);
+    glPushAttrib(GL_POINT_BIT);
+    bound(GL_POINT_SIZE_MAX_ARB, 3);
+    expectSize(3);
+    glPointSize(1);
+    expectSize(1);
+    bound(GL_POINT_SIZE_MIN_ARB, 2);
+    expectSize(2);
+    glPopAttrib();
+    expectSize(8);
+}
+
 TEST_P(Shapes, SmoothPointsAreRound) {
     TestWindow window({.client = {0, 0, 100, 100}});
     glPointSize(10);
