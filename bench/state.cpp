@@ -165,6 +165,7 @@ static constexpr struct {
      },
      true},
     {"boundTexture", [](int turn) { glBindTexture(GL_TEXTURE_2D, textures[turn]); }, false, true},
+    {"sameTexture", [](int) { glBindTexture(GL_TEXTURE_2D, textures[0]); }, false, true},
 };
 
 static constexpr struct {

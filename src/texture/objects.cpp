@@ -143,8 +143,14 @@ void APIENTRY ExecBindTexture(GLenum target, GLuint texture) {
         case GL_TEXTURE_CUBE_MAP: index = 3; break;
         default: return SetGLError(GL_INVALID_ENUM);
     }
-    BindTextureCore(context, int(context->state.texture.activeUnit), index, texture);
-    MarkDirty(context, DIRTY_TEXTURE);
+    const uint32_t unit = context->state.texture.activeUnit;
+    TextureObject* const& binding = context->textures.bindings[unit][index];
+    const TextureObject* former = binding;
+    BindTextureCore(context, int(unit), index, texture);
+    // Many programs bind before each primitive. A texture that found no place in memory may find one now.
+    if (binding != former || !binding->surfaces) {
+        MarkDirty(context, DIRTY_TEXTURE);
+    }
 }
 
 // ---- Names ---------------------------------------------------------------------------------------------------------

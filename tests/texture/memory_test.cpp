@@ -730,6 +730,27 @@ TEST_P(TextureMemory, ShowsWhatAnotherThreadChanged) {
     });
 }
 
+// Another context gives the name that is bound here to a new texture.
+TEST_P(TextureMemory, BindsWhatANameMeansNow) {
+    glBindTexture(GL_TEXTURE_2D, 1);
+    Prepare();
+    SetImage(16, 16, 0, 1);
+    EXPECT_EQ(Draw().At(32, 32), Texel(8, 8, 1));
+    const HGLRC second = wglCreateContext(window.dc);
+    ASSERT_TRUE(wglShareLists(window.context, second));
+    wglMakeCurrent(window.dc, second);
+    const GLuint name = 1;
+    glDeleteTextures(1, &name);
+    glBindTexture(GL_TEXTURE_2D, name);
+    Prepare();
+    SetImage(16, 16, 0, 2);
+    wglMakeCurrent(window.dc, window.context);
+    EXPECT_EQ(Draw().At(32, 32), Texel(8, 8, 1));
+    glBindTexture(GL_TEXTURE_2D, name);
+    EXPECT_EQ(Draw().At(32, 32), Texel(8, 8, 2));
+    wglDeleteContext(second);
+}
+
 // A texture that another context deleted lives as long as it is bound; and as the primitive that began with it.
 TEST_P(TextureMemory, OutlivesItsNameInsideAPrimitive) {
     const TestWindow second({.client = {100, 0, 164, 64}, .className = "SecondWindow"});
