@@ -117,23 +117,44 @@ static std::vector<GLushort> ElementsOf(GLenum mode) {
 }
 
 enum Locking { Unlocked, Locked };
-enum Light { Unlit, Lit };
+enum Look { Plain, Lit, MovingTexture, Reflecting, Outlined };
 
-static void DrawMesh(benchmark::State& state, const Road& road, GLenum mode, Locking locking, Light light = Unlit) {
+static void SetLook(Look look) {
+    if (look == Lit) {
+        glEnable(GL_LIGHTING);
+        glEnable(GL_LIGHT0);
+    } else if (look == Outlined) {
+        glPolygonMode(GL_FRONT_AND_BACK, GL_LINE);
+    } else if (look != Plain) {
+        constexpr GLuint texel = 0xFFFFFFFF;
+        glTexImage2D(GL_TEXTURE_2D, 0, GL_RGBA, 1, 1, 0, GL_RGBA, GL_UNSIGNED_BYTE, &texel);
+        glTexParameteri(GL_TEXTURE_2D, GL_TEXTURE_MIN_FILTER, GL_NEAREST);
+        glEnable(GL_TEXTURE_2D);
+    }
+    if (look == MovingTexture) {
+        glMatrixMode(GL_TEXTURE);
+        glTranslatef(0.5f, 0, 0);
+        glMatrixMode(GL_MODELVIEW);
+    } else if (look == Reflecting) {
+        for (const auto& [coordinate, cap] : {std::pair{GL_S, GL_TEXTURE_GEN_S}, {GL_T, GL_TEXTURE_GEN_T}}) {
+            glTexGeni(coordinate, GL_TEXTURE_GEN_MODE, GL_SPHERE_MAP);
+            glEnable(cap);
+        }
+    }
+}
+
+static void DrawMesh(benchmark::State& state, const Road& road, GLenum mode, Locking locking, Look look = Plain) {
     const std::vector<MeshVertex> mesh = MakeMesh();
     const std::vector<GLushort> elements = ElementsOf(mode);
     const auto setUp = [&] {
         glInterleavedArrays(GL_N3F_V3F, 0, mesh.data());
-        if (light == Lit) {
-            glEnable(GL_LIGHTING);
-            glEnable(GL_LIGHT0);
-        }
+        SetLook(look);
         if (locking == Locked) {
             Call("glLockArraysEXT", 0, int(mesh.size()));
         }
     };
     Run(state, road, elements.size(), setUp, [&] {
-        if (light == Lit) {
+        if (look == Lit) {
             glRotatef(1, 0, 0, 1);  // it has to be lit again
         }
         glDrawElements(mode, GLsizei(elements.size()), GL_UNSIGNED_SHORT, elements.data());
@@ -146,6 +167,9 @@ BENCHMARK_CAPTURE(DrawMesh, quads, Buffer, GL_QUADS, Unlocked);
 BENCHMARK_CAPTURE(DrawMesh, quads_locked, Buffer, GL_QUADS, Locked);
 BENCHMARK_CAPTURE(DrawMesh, strip, Buffer, GL_TRIANGLE_STRIP, Unlocked);
 BENCHMARK_CAPTURE(DrawMesh, strip_locked, Buffer, GL_TRIANGLE_STRIP, Locked);
+BENCHMARK_CAPTURE(DrawMesh, triangles_moving_texture, Buffer, GL_TRIANGLES, Unlocked, MovingTexture);
+BENCHMARK_CAPTURE(DrawMesh, triangles_reflecting, Buffer, GL_TRIANGLES, Unlocked, Reflecting);
+BENCHMARK_CAPTURE(DrawMesh, triangles_outlined, Buffer, GL_TRIANGLES, Unlocked, Outlined);
 BENCHMARK_CAPTURE(DrawMesh, triangles_by_driver, ByDriver, GL_TRIANGLES, Unlocked, Lit);
 BENCHMARK_CAPTURE(DrawMesh, triangles_by_driver_locked, ByDriver, GL_TRIANGLES, Locked, Lit);
 BENCHMARK_CAPTURE(DrawMesh, quads_by_driver, ByDriver, GL_QUADS, Unlocked, Lit);

@@ -112,7 +112,7 @@ template <class Elements> static bool DrawDirectly(GLContext* context, GLenum mo
 }
 
 // Draws go the first road that takes their arrays: numbers of vertices that lie converted, vertices as the chip reads
-// them, records for the driver's own transform, or the entry points, one element after the other.
+// them, records that the driver works on, or the entry points, one element after the other.
 struct Exec {
     template <class Elements> void operator()(GLContext* context, GLenum mode, const Elements& elements) const {
         if (elements.count == 0 || context->appPatchFlags & PatchSkipArrays) {

@@ -29,13 +29,13 @@ bool DrawPackedVertices(GLContext* context, const PackedVertices& vertices, int 
     ImmediateBatch& batch = context->geometry.batch;
     const GLenum mode = context->geometry.mode;
     const bool whole = alone && batch.count == 0, toPlain = whole && count > longRun && !SharesVertices(mode);
-    if ((!toPlain && DrawPlainVertices(context, vertices, count)) || FillRecordsPacked(context, vertices, count)) {
+    if (!toPlain && DrawPlainVertices(context, vertices, count)) {
         return true;
     }
     const bool takesWords = batch.form >= BatchForm::Direct || (batch.form == BatchForm::Records && whole);
     VertexWords words;
     if (!takesWords || !context->hw.copiesAttribs || !FindPackedWords(context, vertices, &words)) {
-        return false;
+        return FillRecordsPacked(context, vertices, count);
     }
     if (toPlain && batch.form >= BatchForm::Direct) {
         EndDirectBatch(context);

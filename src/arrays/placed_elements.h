@@ -34,7 +34,7 @@ const PlacedElements* PlaceElements(GLContext* context, const ElementRange& rang
     }
     PlacedElements* placed = BeginPlacing(context, range);
     for (int done = 0; placed && done < range.count;) {
-        const NewRecords records = AddRecords(context, range.count - done);
+        const NewRecords records = PrepareRecords(context, range.count - done);
         uint32_t run[TransformBatchSize];
         std::iota(run, run + records.count, range[done]);
         fetch(run, records);
@@ -43,7 +43,6 @@ const PlacedElements* PlaceElements(GLContext* context, const ElementRange& rang
         for (int i = 0; i < records.count; ++i) {
             placed->flags[done + i] = records.first[i].flags;
         }
-        context->geometry.batch.count = 0;
         done += records.count;
     }
     context->arrays.placedCount = placed ? range.count : 0;
@@ -92,10 +91,9 @@ private:
     }
     void Cut(const uint32_t (&corners)[3]) const {
         static constexpr uint8_t numbers[] = {0, 1, 2};
-        const NewRecords records = AddRecords(context, 3);
+        const NewRecords records = PrepareRecords(context, 3);
         fetch(corners, records);
         RenderSharedTriangles(context, records.first, 3, {numbers, 3});
-        context->geometry.batch.count = 0;
         Open();
     }
 
@@ -110,7 +108,8 @@ private:
 template <class Elements, class Fetch>
 bool DrawPlacedElements(GLContext* context, const Elements& elements, const Fetch& fetch) {
     const GLenum mode = context->geometry.mode;
-    if (mode < GL_TRIANGLES || !TakesVerticesAsTheyAre(context, ClassTriangles)) {
+    if (mode < GL_TRIANGLES || !DriverTransforms(context, ClassTriangles) ||
+        !TakesVerticesAsTheyAre(context, ClassTriangles)) {
         return false;
     }
     const ElementRange shared = FindSharedRange(context->arrays, elements);

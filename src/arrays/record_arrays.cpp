@@ -11,7 +11,7 @@
 
 // ---- Reading -------------------------------------------------------------------------------------------------------
 
-enum class Use { Place, Normal, Color, TrackedColor, SecondaryColor, FogCoord, TexCoord };
+enum class Use { Place, Normal, Color, TrackedColor, PackedColor, SecondaryColor, PackedSecondary, FogCoord, TexCoord };
 
 // A copy of all four at once would have to wait until each of them was stored.
 static inline void StoreFour(float to[4], const float values[4]) {
@@ -30,6 +30,10 @@ static inline void Store(const GLContext* context, const float values[4], int un
         StoreFour(record->generic[GenericColor], values);
     } else if constexpr (Kind == Use::TexCoord) {
         StoreFour(record->texCoord[unit], values);
+    } else if constexpr (Kind == Use::PackedColor) {
+        record->packedColor = PackColorRGBA(values);
+    } else if constexpr (Kind == Use::PackedSecondary) {
+        record->packedSecondary = PackColorRGBA(values);
     } else {
         float* color = Kind == Use::Color ? record->frontColor : record->frontSecondary;
         for (int i = 0; i < 4; ++i) {
@@ -41,11 +45,12 @@ static inline void Store(const GLContext* context, const float values[4], int un
 template <Use Kind, class T, int N> static void Fetch(const GLContext* context, const RecordArray& source,
                                                       const uint32_t* elements, int count, Vertex* records) {
     constexpr bool normalized = Kind != Use::Place && Kind != Use::FogCoord && Kind != Use::TexCoord;
+    constexpr bool secondary = Kind == Use::SecondaryColor || Kind == Use::PackedSecondary;
     const auto pointer = reinterpret_cast<uintptr_t>(source.array->pointer);
     const auto stride = uint32_t(source.array->stride);
     for (int i = 0; i < count; ++i) {
         const uintptr_t element = pointer + elements[i] * stride;
-        float values[4] = {0, 0, 0, Kind == Use::SecondaryColor ? 0.0f : 1.0f};
+        float values[4] = {0, 0, 0, secondary ? 0.0f : 1.0f};
         for (int j = 0; j < N; ++j) {
             const auto value = Load<T>(reinterpret_cast<const void*>(element + size_t(j) * sizeof(T)));
             values[j] = float(normalized ? Normalized(value) : value);
@@ -77,10 +82,13 @@ template <Use Kind> static void Add(RecordArrays& arrays, const VertexArrayRecor
     }
 }
 
+static bool ChipTransforms(const GLContext* context) {
+    return !DriverTransforms(context, ClassOfMode(context->geometry.mode));
+}
+
 static bool TakesRecords(const GLContext* context) {
-    return context->geometry.batch.form == BatchForm::Records &&
-           DriverTransforms(context, ClassOfMode(context->geometry.mode)) &&
-           !(context->state.enable.bits & EnableVertexProgram) && context->visual.rgba;
+    return context->geometry.batch.form == BatchForm::Records && !(context->state.enable.bits & EnableVertexProgram) &&
+           context->visual.rgba;
 }
 
 RecordArrays FindRecordArrays(const GLContext* context) {
@@ -94,9 +102,15 @@ RecordArrays FindRecordArrays(const GLContext* context) {
     RecordArrays arrays = {};
     Add<Use::Place>(arrays, client.vertex, true);
     Add<Use::Normal>(arrays, client.normal, enabled & ArrayNormal);
-    Add<Use::Color>(arrays, client.color, enabled & ArrayColor && !lighting);
-    Add<Use::TrackedColor>(arrays, client.color, enabled & ArrayColor && lighting && state & EnableColorMaterial);
-    Add<Use::SecondaryColor>(arrays, client.secondaryColor, enabled & ArraySecondaryColor && state & EnableColorSum);
+    const bool colored = enabled & ArrayColor && (!lighting || state & EnableColorMaterial),
+               highlighted = enabled & ArraySecondaryColor && state & EnableColorSum;
+    Add<Use::Color>(arrays, client.color, colored && !lighting);
+    Add<Use::TrackedColor>(arrays, client.color, colored && lighting);
+    Add<Use::SecondaryColor>(arrays, client.secondaryColor, highlighted);
+    if (ChipTransforms(context)) {  // it takes colours packed; the driver may take over in the middle
+        Add<Use::PackedColor>(arrays, client.color, colored);
+        Add<Use::PackedSecondary>(arrays, client.secondaryColor, highlighted);
+    }
     Add<Use::FogCoord>(arrays, client.fogCoord, enabled & ArrayFogCoord);
     for (int unit = 0; unit < RecordTexCoordCount(context); ++unit) {
         Add<Use::TexCoord>(arrays, client.texCoord[unit], client.texCoordMask >> unit & 1, unit);
@@ -115,6 +129,11 @@ void FetchElements(const GLContext* context, const RecordArrays& arrays, const u
 
 static void FetchColor(const GLContext* context, const PackedVertices& vertices, const uint32_t* vertex,
                        Vertex* record) {
+    const bool lit = LightingOn(context);
+    record->packedColor = vertex[vertices.color];
+    if (!lit && ChipTransforms(context)) {
+        return;
+    }
     float color[4];
     if (vertices.floatColor) {
         memcpy(color, vertex + vertices.floatColor, sizeof color);
@@ -124,7 +143,6 @@ static void FetchColor(const GLContext* context, const PackedVertices& vertices,
             color[i] = float(Normalized(GLubyte(packed >> (i < 3 ? 16 - 8 * i : 24))));
         }
     }
-    const bool lit = LightingOn(context);
     lit ? Store<Use::TrackedColor>(context, color, 0, record) : Store<Use::Color>(context, color, 0, record);
 }
 

@@ -1,4 +1,4 @@
-// Fills the records of vertices that the driver transforms from the arrays, an attribute at a time.
+// Fills the records of vertices that the driver works on from the arrays, an attribute at a time.
 #pragma once
 
 #include "arrays/arrays.h"
@@ -14,7 +14,7 @@ struct RecordArray {
 };
 
 struct RecordArrays {
-    RecordArray list[5 + MaxTextureUnits];
+    RecordArray list[7 + MaxTextureUnits];
     int count;
 };
 

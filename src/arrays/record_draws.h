@@ -1,4 +1,4 @@
-// Draws whose vertices the driver transforms.
+// Draws whose vertices the driver works on.
 #pragma once
 
 #include "arrays/elements.h"
@@ -67,21 +67,23 @@ int DrawSharedPrimitives(GLContext* context, const Elements& elements, const Fet
         if (shared.count >= shared.end - done) {
             break;
         }
-        const NewRecords records = AddRecords(context, shared.count);
+        const NewRecords records = PrepareRecords(context, shared.count);
         fetch(shared.elements, records);
         if (!BuffersAreStale(context)) {
             RenderSharedTriangles(context, records.first, records.count, {shared.corners, shared.cornerCount});
         }
-        context->geometry.batch.count = 0;
         done = shared.end;
     }
     return done;
 }
 
-// Transforms vertices that triangles or quadrilaterals share once; fetch(elements, records) fills them in. Answers how
+// Works once on vertices that triangles or quadrilaterals share; fetch(elements, records) fills them in. Answers how
 // many elements it drew: from there on they share none.
 template <class Elements, class Fetch>
 int DrawSharedElements(GLContext* context, const Elements& elements, const Fetch& fetch) {
+    if (context->hw.makesQuads) {  // of outlines or corners, which have to be looked at first
+        return 0;
+    }
     switch (context->geometry.mode) {
         case GL_TRIANGLES: return DrawSharedPrimitives<3>(context, elements, fetch);
         case GL_QUADS:  // as triangles, which would show their diagonals otherwise
@@ -90,7 +92,7 @@ int DrawSharedElements(GLContext* context, const Elements& elements, const Fetch
     }
 }
 
-// The records of vertices that the driver transforms take the arrays as they are. False when some array needs more.
+// The records of vertices that the driver works on take the arrays as they are. False when some array needs more.
 template <class Elements> bool FillRecords(GLContext* context, const Elements& elements) {
     const RecordArrays arrays = FindRecordArrays(context);
     if (!arrays.count) {
@@ -113,7 +115,7 @@ template <class Elements> bool FillRecords(GLContext* context, const Elements& e
         fetch(run, records);
         done += records.count;
     }
-    if (LightingOn(context)) {
+    if (LightingOn(context) && DriverTransforms(context, ClassOfMode(context->geometry.mode))) {
         context->geometry.batch.colorChanged = true;  // glEnd gives materials that followed an array the current colour
     }
     return true;

@@ -18,6 +18,8 @@ struct NewRecords {
     int count;
 };
 NewRecords AddRecords(GLContext* context, int wanted);
+// The same for vertices that the caller draws itself, while the batch is empty.
+NewRecords PrepareRecords(GLContext* context, int wanted);
 
 void OpenDirectBatch(GLContext* context);
 // At the write limit: gives what is complete its indices, and makes room.

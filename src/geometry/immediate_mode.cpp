@@ -204,15 +204,24 @@ static inline Vertex* AddRecord(GLContext* context, float x, float y, float z) {
     return vertex;
 }
 
+static NewRecords InitRecords(GLContext* context, int first, int count) {
+    const NewRecords records = {context->geometry.batch.records + first, count};
+    for (int i = 0; i < count; ++i) {
+        InitRecord(context, records.first + i, 0, 0, 0);
+    }
+    return records;
+}
+
+NewRecords PrepareRecords(GLContext* context, int wanted) {
+    return InitRecords(context, 0, std::min(wanted, TransformBatchSize));
+}
+
 NewRecords AddRecords(GLContext* context, int wanted) {
     ImmediateBatch& batch = context->geometry.batch;
     if (batch.count == batch.capacity) {
         DrawPartOfBatch(context);
     }
-    const NewRecords added = {batch.records + batch.count, std::min(wanted, batch.capacity - batch.count)};
-    for (int i = 0; i < added.count; ++i) {
-        InitRecord(context, added.first + i, 0, 0, 0);
-    }
+    const NewRecords added = InitRecords(context, batch.count, std::min(wanted, batch.capacity - batch.count));
     batch.count += added.count;
     return added;
 }

@@ -127,7 +127,7 @@ bool NotePrimitiveNeed(GLContext* context, PrimitiveNeed need);
 // the state is to be validated.
 bool ForgetPrimitiveNeeds(GLContext* context, int vertices, uint32_t kept);
 
-// Draws triangles, which the driver transforms, by their corners among some records.
+// Draws triangles by their corners among some records.
 struct TriangleCorners;
 void RenderSharedTriangles(GLContext* context, Vertex* records, int count, const TriangleCorners& corners);
 

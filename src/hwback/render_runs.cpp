@@ -140,6 +140,13 @@ template <GLenum Mode> static void RenderHw(GLContext* context, Vertex* v, int c
     }
 }
 
+void RenderHwShared(GLContext* context, Vertex* v, int count, const TriangleCorners& corners) {
+    OpenRun(context, ClassTriangles, v, count);
+    RecordPrimitives primitives = {context, v};
+    ForEachPart(corners, primitives,
+                [=] { context->device.beginObjectPrim(context, context->hw.primCodes[ClassTriangles]); });
+}
+
 const RenderProc HwRenderProcs[10] = {
     RenderHw<GL_POINTS>,     RenderHw<GL_LINES>,          RenderHw<GL_LINE_LOOP>,    RenderHw<GL_LINE_STRIP>,
     RenderHw<GL_TRIANGLES>,  RenderHw<GL_TRIANGLE_STRIP>, RenderHw<GL_TRIANGLE_FAN>, RenderHw<GL_QUADS>,

@@ -247,7 +247,11 @@ template <GLenum Mode> static void RenderSw(GLContext* context, Vertex* v, int c
 }
 
 void RenderSharedTriangles(GLContext* context, Vertex* v, int count, const TriangleCorners& corners) {
-    RenderRun<GL_TRIANGLES>(context, v, count, corners);
+    if (DriverTransforms(context, ClassTriangles)) {
+        RenderRun<GL_TRIANGLES>(context, v, count, corners);
+    } else {
+        RenderHwShared(context, v, count, corners);
+    }
 }
 
 const RenderProc SwRenderProcs[10] = {

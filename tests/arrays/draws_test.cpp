@@ -91,6 +91,13 @@ constexpr Chip DriverTransforms[] = {{"DriverTransforms", 11, 0x40, false}};
 INSTANTIATE_TEST_SUITE_P(Driver, ArrayDraws, testing::ValuesIn(DriverTransforms),
                          [](const auto& info) { return std::string(info.param.name); });
 
+void SetHighlights(bool on, const Element& first) {
+    ExtensionProc<PFNGLSECONDARYCOLORPOINTEREXTPROC>("glSecondaryColorPointerEXT")(3, GL_FLOAT, sizeof(Element),
+                                                                                   first.floatColor);
+    on ? glEnable(GL_COLOR_SUM) : glDisable(GL_COLOR_SUM);
+    on ? glEnableClientState(GL_SECONDARY_COLOR_ARRAY_EXT) : glDisableClientState(GL_SECONDARY_COLOR_ARRAY_EXT);
+}
+
 // One state alone changes from picture to picture.
 const struct {
     const char* name;
@@ -99,6 +106,11 @@ const struct {
     {"nothing", [](bool, const Element&) {}},
     {"flat", [](bool on, const Element&) { glShadeModel(on ? GL_FLAT : GL_SMOOTH); }},
     {"outlines", [](bool on, const Element&) { glPolygonMode(GL_FRONT_AND_BACK, on ? GL_LINE : GL_FILL); }},
+    {"wide outlines",
+     [](bool on, const Element&) {
+         glPolygonMode(GL_FRONT_AND_BACK, on ? GL_LINE : GL_FILL);
+         glLineWidth(on ? 3 : 1);
+     }},
     {"lights",
      [](bool on, const Element&) {
          for (GLenum cap : {GL_LIGHTING, GL_LIGHT0, GL_COLOR_MATERIAL}) {
@@ -134,12 +146,24 @@ const struct {
          selectArray(GL_TEXTURE0);
      }},
     {"a volume", [](bool on, const Element&) { on ? glEnable(GL_TEXTURE_3D) : glDisable(GL_TEXTURE_3D); }},
-    {"highlights",
+    {"highlights", SetHighlights},
+    {"highlights on a moving texture",
      [](bool on, const Element& first) {
-         ExtensionProc<PFNGLSECONDARYCOLORPOINTEREXTPROC>("glSecondaryColorPointerEXT")(3, GL_FLOAT, sizeof(Element),
-                                                                                        first.floatColor);
-         on ? glEnable(GL_COLOR_SUM) : glDisable(GL_COLOR_SUM);
-         on ? glEnableClientState(GL_SECONDARY_COLOR_ARRAY_EXT) : glDisableClientState(GL_SECONDARY_COLOR_ARRAY_EXT);
+         SetHighlights(on, first);
+         on ? glEnable(GL_TEXTURE_2D) : glDisable(GL_TEXTURE_2D);
+         glMatrixMode(GL_TEXTURE);
+         glTranslatef(on ? 0.25f : -0.25f, 0, 0);
+         glMatrixMode(GL_MODELVIEW);
+     }},
+    {"reflections and lights",
+     [](bool on, const Element&) {
+         for (GLenum coordinate : {GL_S, GL_T}) {
+             glTexGeni(coordinate, GL_TEXTURE_GEN_MODE, GL_SPHERE_MAP);
+         }
+         for (GLenum cap :
+              {GL_TEXTURE_2D, GL_TEXTURE_GEN_S, GL_TEXTURE_GEN_T, GL_LIGHTING, GL_LIGHT0, GL_COLOR_MATERIAL}) {
+             on ? glEnable(cap) : glDisable(cap);
+         }
      }},
     {"mist by coordinate",
      [](bool on, const Element& first) {
