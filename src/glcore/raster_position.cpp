@@ -107,6 +107,8 @@ static void SetWindowPosition(GLContext* context, const float position[4]) {
     vertex.clip[3] = 1;
     vertex.flags = 0;
     vertex.eye[2] = 0;  // the raster distance
+    vertex.eye[3] = 1;
+    vertex.fogCoord = context->state.current.fogCoord;
     context->state.rasterValid = true;
     TakeCurrentColor(context);
     memcpy(vertex.texCoord, context->state.current.texCoord, sizeof vertex.texCoord);

@@ -16,7 +16,7 @@ void ShadeRasterFragment(GLContext* context, Fragment* fragment) {
         TextureFragments(context, &fragment->color, 1, raster.texCoord, nullptr);
     }
     if (context->state.enable.bits & EnableFog) {
-        ApplyFog(context, fragment, raster.eye[2]);
+        ApplyFog(context, fragment, &raster);
     }
 }
 

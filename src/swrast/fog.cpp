@@ -79,8 +79,8 @@ void FogBufferColor(const GLContext* context, float color[4], float value) {
     BlendBufferFog(context, color, distance ? DistanceFactor(context->state.fog, value) : ClampFactor(value));
 }
 
-void ApplyFog(GLContext* context, Fragment* fragment, float eyeDistance) {
-    BlendBufferFog(context, fragment->color, DistanceFactor(context->state.fog, eyeDistance));
+void ApplyFog(GLContext* context, Fragment* fragment, const Vertex* place) {
+    BlendBufferFog(context, fragment->color, ComputeFogFactor(context, place));
 }
 
 // ---- Spans ---------------------------------------------------------------------------------------------------------

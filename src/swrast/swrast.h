@@ -69,7 +69,7 @@ bool FogByCoordinate(const GLContext*);
 // Where colours meet the fog: at the vertices, or at each fragment by what spans interpolate.
 enum class FogMethod : uint8_t { None, Vertices, Factors, Distances };
 FogMethod FindFogMethod(const GLContext*);
-void ApplyFog(GLContext*, Fragment*, float eyeDistance);
+void ApplyFog(GLContext*, Fragment*, const Vertex* place);
 
 // What samples an object with its parameters as they are; null for a unit that has none.
 TextureSampler FindTextureSampler(const TextureObject*);

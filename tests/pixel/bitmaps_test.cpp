@@ -133,6 +133,22 @@ TEST_P(Bitmaps, LookAsTheProcessorDrawsThem) {
     }
 }
 
+TEST_P(Bitmaps, AndImagesHaveTheFogOfTheirCoordinate) {
+    TestWindow window({.client = {0, 0, 64, 64}});
+    glEnable(GL_FOG), glFogi(GL_FOG_MODE, GL_LINEAR), glFogf(GL_FOG_END, 10);
+    glFogi(GL_FOG_COORDINATE_SOURCE_EXT, GL_FOG_COORDINATE_EXT);
+    ExtensionProc<PFNGLFOGCOORDFEXTPROC>("glFogCoordfEXT")(5);
+    const uint8_t white[] = {255, 255, 255, 255};
+    for (const bool byWindow : {false, true}) {
+        byWindow ? ExtensionProc<PFNGLWINDOWPOS2IARBPROC>("glWindowPos2iARB")(0, 0) : glRasterPos3f(-1, -1, 0.5f);
+        glBitmap(1, 1, 0, 0, 1, 0, white);
+        glDrawPixels(1, 1, GL_RGBA, GL_UNSIGNED_BYTE, white);
+        for (const int x : {0, 1}) {
+            EXPECT_NEAR(ReadPixel(x, 0) & 0xFF, 0x80, 1) << byWindow << " " << x;
+        }
+    }
+}
+
 TEST_P(Bitmaps, NeedNoWaitForTheEngine) {
     TestWindow window({.client = {0, 0, 64, 64}});
     glTexImage2D(GL_TEXTURE_2D, 0, GL_RGBA, 1, 1, 0, GL_RGBA, GL_UNSIGNED_BYTE, LetterBits);
