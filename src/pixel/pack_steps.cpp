@@ -3,6 +3,7 @@
 #include <utility>
 
 #include "pixel/packed_types.h"
+#include "pixel/pixel.h"
 #include "pixel/span_steps.h"
 #include "pixel/stored_elements.h"
 
@@ -78,7 +79,7 @@ void ClampSpanNonNegative(GLContext*, PixelSpanInfo* span, const void* in, void*
 // ---- Floats to elements --------------------------------------------------------------------------------------------
 
 template <class T> static T FromColor(float value) {
-    constexpr double scale = sizeof(T) == 1 ? 255.0 : sizeof(T) == 2 ? 65535.0 : 4294964992.0;
+    constexpr double scale = sizeof(T) == 1 ? 255.0 : sizeof(T) == 2 ? 65535.0 : LargestOf32Bits;
     if constexpr (std::is_signed_v<T>) {
         return T(Truncate<int32_t>(std::floor(value * scale * 0.5)));
     } else if constexpr (sizeof(T) == 4) {

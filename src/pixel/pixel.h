@@ -22,6 +22,9 @@ void MoveRasterPosition(GLContext*, float x, float y);
 // ---- Images --------------------------------------------------------------------------------------------------------
 // Whoever moves an image describes both ends, lays them out, and calls one of the transfers.
 
+// What images have for 1 in unsigned integers of 32 bits: a float holds it.
+constexpr double LargestOf32Bits = 4294964992.0;
+
 int BytesPerElement(GLenum type);  // 0 for no type
 // The error of an application's type for pixels of a format, or GL_NO_ERROR. Who takes GL_BITMAP is another question.
 GLenum CheckPixelType(GLenum format, GLenum type);

@@ -3,11 +3,11 @@
 #include <utility>
 
 #include "pixel/packed_types.h"
+#include "pixel/pixel.h"
 #include "pixel/span_steps.h"
 #include "pixel/stored_elements.h"
 
-// The factor for 32-bit integers: the reciprocal of the largest float below 2^32 that all pixel calls share.
-static constexpr float UnitPer8 = 1 / 255.0f, UnitPer16 = 1 / 65535.0f, UnitPer32 = 1 / 4294964992.0f;
+static constexpr float UnitPer8 = 1 / 255.0f, UnitPer16 = 1 / 65535.0f, UnitPer32 = 1 / float(LargestOf32Bits);
 
 // ---- Stored elements -----------------------------------------------------------------------------------------------
 

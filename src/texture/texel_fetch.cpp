@@ -1,4 +1,7 @@
 // Texels in all their forms. They become bytes R, G, B, A; what a format lacks is 0, or 255 for alpha.
+#include <algorithm>
+
+#include "pixel/pixel.h"
 #include "swrast/swrast.h"
 #include "texture/formats.h"
 #include "texture/texture.h"
@@ -118,13 +121,15 @@ TexelFetch FindTexelFetch(TexelFormat format) {
 void CompareTexels(const TextureLevel& level, const TextureObject* object, const int32_t* numbers,
                    const float* references, int count, TexelBytes* texels) {
     const int bytes = level.format->bytesPerTexel;
-    const double most = double(~0u >> (32 - level.format->componentBits[6]));
+    const int bits = level.format->componentBits[6];
+    const double most = bits == 32 ? LargestOf32Bits : double(~0u >> (32 - bits));
     for (int i = 0; i < count; ++i) {
         uint32_t depth = 0;
         if (numbers[i] < 0) {
             depth = Truncate<uint32_t>(double(object->params.borderColor[0]) * most);
         } else {
             memcpy(&depth, level.data + numbers[i] * bytes, size_t(bytes));
+            depth = std::min(depth, uint32_t(most));  // depth buffers of whole numbers have more for 1
         }
         const auto reference = Truncate<uint32_t>(double(ClampUnit(references[i])) * most + 0.5);
         texels[i] = FromDepth(object, Passes(object->params.compareFunc, reference, depth) ? 255 : 0);

@@ -399,7 +399,12 @@ TEST_P(HwTextures, ShowDepthsAndCompareThem) {
     }
     glTexParameteri(GL_TEXTURE_2D, GL_DEPTH_TEXTURE_MODE, GL_LUMINANCE);
     glTexParameteri(GL_TEXTURE_2D, GL_TEXTURE_COMPARE_MODE, GL_COMPARE_R_TO_TEXTURE);
-    for (const auto& [r, depth] : {std::pair{0.5f, 0x8000}, {1.37f, 0xFFFF}, {-0.3f, 0}}) {  // which is held to 0 and 1
+    for (const auto& [layout, r, depth] : {std::tuple{GL_DEPTH_COMPONENT16, 0.5f, 0x8000},
+                                           {GL_DEPTH_COMPONENT16, 1.37f, 0xFFFF},  // which is held to 0 and 1
+                                           {GL_DEPTH_COMPONENT16, -0.3f, 0},
+                                           {GL_DEPTH_COMPONENT24, 1, 0xFFFF},
+                                           {GL_DEPTH_COMPONENT32, 1, 0xFFFF}}) {
+        glTexImage2D(GL_TEXTURE_2D, 0, layout, 4, 1, 0, GL_DEPTH_COMPONENT, GL_UNSIGNED_SHORT, depths);
         for (GLenum function = GL_NEVER; function <= GL_ALWAYS; ++function) {
             glTexParameteri(GL_TEXTURE_2D, GL_TEXTURE_COMPARE_FUNC, GLint(function));
             glColor3f(1, 1, 1);
@@ -412,7 +417,7 @@ TEST_P(HwTextures, ShowDepthsAndCompareThem) {
             const Picture picture = DrawnPicture();
             for (int i = 0; i < 4; ++i) {
                 EXPECT_EQ(picture.At(i * 4 + 2, 8) != 0, Passes(function, depth, depths[i]))
-                    << function << " " << r << " " << i;
+                    << std::hex << layout << " " << function << " " << r << " " << i;
             }
         }
     }
