@@ -20,6 +20,13 @@ static void Copy(benchmark::State& state, int bytesPerPixel) {
 BENCHMARK_CAPTURE(Copy, 4 bytes, 4);
 BENCHMARK_CAPTURE(Copy, 3 bytes, 3);
 
+// White, which modulation leaves out of the picture.
+static void SetTexel() {
+    const GLubyte texel[4] = {255, 255, 255, 255};
+    glTexImage2D(GL_TEXTURE_2D, 0, GL_RGBA8, 1, 1, 0, GL_RGBA, GL_UNSIGNED_BYTE, texel);
+    glTexParameteri(GL_TEXTURE_2D, GL_TEXTURE_MIN_FILTER, GL_NEAREST);
+}
+
 static void Read(benchmark::State& state, GLenum format, const char* against) {
     const GlWindow window;
     std::vector<char> pixels(size_t(Size) * Size * 4);
@@ -40,6 +47,33 @@ static void Draw(benchmark::State& state, GLenum format, const char* against) {
 }
 BENCHMARK_CAPTURE(Draw, BGRA, GL_BGRA, "Copy/4 bytes");
 BENCHMARK_CAPTURE(Draw, RGB, GL_RGB, "Copy/3 bytes");
+
+// Each pixel, with what programs leave on.
+static void DrawWith(benchmark::State& state, GLenum on, bool copies, const char* against = "DrawWith/Nothing") {
+    const GlWindow window;
+    const std::vector<GLubyte> pixels(size_t(Size) * Size * 4, 100);
+    SetTexel();
+    glBlendFunc(GL_SRC_ALPHA, GL_ONE_MINUS_SRC_ALPHA);
+    glDepthFunc(GL_LEQUAL);
+    glEnable(on);
+    glRasterPos2f(-1, copies ? -0.99f : -1);
+    for (auto _ : Measure(state, against, Size * Size)) {
+        if (copies) {
+            glCopyPixels(0, 0, Size, Size, GL_COLOR);
+        } else {
+            glDrawPixels(Size, Size, GL_RGBA, GL_UNSIGNED_BYTE, pixels.data());
+        }
+    }
+}
+BENCHMARK_CAPTURE(DrawWith, Nothing, GL_DITHER, false, "");
+BENCHMARK_CAPTURE(DrawWith, AlphaTest, GL_ALPHA_TEST, false);
+BENCHMARK_CAPTURE(DrawWith, StencilTest, GL_STENCIL_TEST, false);
+BENCHMARK_CAPTURE(DrawWith, DepthTest, GL_DEPTH_TEST, false);
+BENCHMARK_CAPTURE(DrawWith, Blending, GL_BLEND, false);
+BENCHMARK_CAPTURE(DrawWith, Fog, GL_FOG, false);
+BENCHMARK_CAPTURE(DrawWith, Texture, GL_TEXTURE_2D, false);
+BENCHMARK_CAPTURE(DrawWith, DepthTestOfCopies, GL_DEPTH_TEST, true);
+BENCHMARK_CAPTURE(DrawWith, BlendingOfCopies, GL_BLEND, true);
 
 static void CopyUpwards(benchmark::State& state) {
     const GlWindow window;
@@ -77,9 +111,7 @@ constexpr int Letters = 64;
 // A letter of 8 x 13 from a list, as fonts have them. Programs leave on what they draw the rest with.
 static void LettersFromLists(benchmark::State& state, GLenum on, const char* against) {
     const GlWindow window;
-    const GLubyte texel[4] = {255, 255, 255, 255};
-    glTexImage2D(GL_TEXTURE_2D, 0, GL_RGBA8, 1, 1, 0, GL_RGBA, GL_UNSIGNED_BYTE, texel);
-    glTexParameteri(GL_TEXTURE_2D, GL_TEXTURE_MIN_FILTER, GL_NEAREST);
+    SetTexel();
     glEnable(on);
     const GLubyte bits[13] = {0, 0, 0xC3, 0xC3, 0xC3, 0xC3, 0xFF, 0xC3, 0xC3, 0xC3, 0x66, 0x3C, 0x18};
     glPixelStorei(GL_UNPACK_ALIGNMENT, 1);

@@ -31,7 +31,7 @@ template <int N> static void AddColorStages(const GLContext* context, StageList<
 
 // ---- Spans ---------------------------------------------------------------------------------------------------------
 
-static void AddSpanTests(const GLContext* context, SpanProcList& list) {
+template <int N> static void AddSpanTests(const GLContext* context, StageList<N>& list) {
     const bool depth = HasMode(context, RMF_DEPTH);
     if (HasMode(context, RMF_STENCIL)) {
         AddStage(list, StencilTestSpan);
@@ -89,6 +89,18 @@ void PickSpanProcs(GLContext* context) {
     list.bufferStart = list.count;
     AddStage(list, StoreSpan);
     list.run = buffers.frontAndBack ? RunSpanProcsFrontAndBack : RunSpanProcs;
+}
+
+// Fragments that have their colours.
+static void PickFragmentRowProcs(GLContext* context) {
+    StageList<4>& list = context->raster.procs.fragmentRow;
+    list.count = 0;
+    if (HasMode(context, RMF_ALPHA_TEST)) {
+        AddStage(list, AlphaTestSpan);
+    }
+    AddSpanTests(context, list);
+    list.bufferStart = list.count;
+    AddStage(list, StoreSpan);
 }
 
 // ---- Line runs -----------------------------------------------------------------------------------------------------
@@ -267,9 +279,7 @@ void PickPixelProcs(GLContext* context) {
     } else if (context->state.pixel.readBuffer == GL_BACK) {
         buffers.read = &buffers.back;
     }
-    const uint32_t enables = context->state.enable.bits;
-    const bool colored = context->textures.activeCount > 0 || enables & EnableFog;
-    context->raster.procs.storePixel = colored ? StorePixelFragment : context->raster.procs.storeFragment;
+    PickFragmentRowProcs(context);
     state.modes = DerivePixelModes(context);
     DeriveFillColor(context);
 }

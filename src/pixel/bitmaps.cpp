@@ -10,13 +10,13 @@
 #include "swrast/swrast.h"
 #include "texture/texture.h"
 
-void ShadeRasterFragment(GLContext* context, Fragment* fragment) {
+void ShadeRasterColors(GLContext* context, float (*colors)[4], int count) {
     const Vertex& raster = context->state.rasterVertex;
     if (context->textures.activeCount > 0) {
-        TextureFragments(context, &fragment->color, 1, raster.texCoord, nullptr);
+        TextureFragments(context, colors, count, raster.texCoord, nullptr);
     }
     if (context->state.enable.bits & EnableFog) {
-        ApplyFog(context, fragment, &raster);
+        FogFragments(context, colors, count, &raster);
     }
 }
 
@@ -28,12 +28,10 @@ BitmapPlace PlaceOfBitmap(const GLContext* context, const BitmapParams& params) 
 }
 
 void FindBitmapColor(GLContext* context, float color[4]) {
-    Fragment fragment;
     for (int c = 0; c < 4; ++c) {
-        fragment.color[c] = (*context->state.rasterVertex.colors)[c] * context->colorScales.toBuffer[c];
+        color[c] = (*context->state.rasterVertex.colors)[c] * context->colorScales.toBuffer[c];
     }
-    ShadeRasterFragment(context, &fragment);
-    std::copy_n(fragment.color, 4, color);
+    ShadeRasterColors(context, reinterpret_cast<float(*)[4]>(color), 1);
 }
 
 // Draws a fragment for each bit that is set, as far as bitmaps may go.

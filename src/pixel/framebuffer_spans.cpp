@@ -1,6 +1,7 @@
 // The framebuffer's ends of a transfer: one row read from the window's buffers, or drawn as fragments.
 #include <algorithm>
 
+#include "pixel/pixel.h"
 #include "pixel/span_steps.h"
 #include "swrast/swrast.h"
 
@@ -69,21 +70,23 @@ SpanReader FindSpanReader(GLenum format, bool stepped) {
 
 // ---- Drawing -------------------------------------------------------------------------------------------------------
 
-// Calls draw(x, y, i) for each column that pixel i covers in the row that is drawn.
+// Calls draw(x, y, i) for each column that pixel i covers in the row that is drawn, from the left.
 template <bool Zoomed, class Draw> static void ForEachDrawn(const PixelSpanInfo* span, Draw draw) {
-    const int y = span->rows.start, direction = span->columns.direction;
-    int x = span->columns.start;
-    const int count = Zoomed ? span->count : std::min(span->count, span->columns.count);
-    for (int i = 0; i < count; ++i) {
-        for (int left = Zoomed ? span->runTable[i] : 1; left > 0; --left, x += direction) {
-            draw(x, y, i);
+    const AxisRun& columns = span->columns;
+    const bool mirrored = columns.direction < 0;
+    const int count = Zoomed ? span->count : std::min(span->count, columns.count);
+    int x = mirrored ? columns.start + 1 - (Zoomed ? columns.count : count) : columns.start;
+    for (int k = 0; k < count; ++k) {
+        const int i = mirrored ? count - 1 - k : k;
+        for (int left = Zoomed ? span->runTable[i] : 1; left > 0; --left, ++x) {
+            draw(x, span->rows.start, i);
         }
     }
 }
 
 // Stores a fragment for each pixel; `take` fills in what the span's values stand for.
 template <bool Zoomed, class Take> static void StoreFragments(GLContext* context, PixelSpanInfo* span, Take take) {
-    const auto store = context->raster.procs.storePixel;
+    const auto store = context->raster.procs.storeFragment;
     SwColorBuffer* buffer = context->buffers.draw;
     Fragment fragment = {.z = span->rasterZ};
     ForEachDrawn<Zoomed>(span, [&](int x, int y, int i) {
@@ -95,15 +98,31 @@ template <bool Zoomed, class Take> static void StoreFragments(GLContext* context
 }
 
 template <bool Zoomed> static void WriteRgbaSpan(GLContext* context, PixelSpanInfo* span, const void* in) {
-    const auto* from = static_cast<const float*>(in);
-    StoreFragments<Zoomed>(
-        context, span, [=](Fragment& fragment, int i) { memcpy(fragment.color, from + i * 4, sizeof fragment.color); });
+    const auto* from = static_cast<const float(*)[4]>(in);
+    float(*colors)[4] = context->raster.span.fragmentColors;
+    int end = 0, count = 0;  // of the columns that wait to be stored
+    auto store = [&] {
+        ShadeRasterColors(context, colors, count);
+        StoreFragmentRow(context, end - count, span->rows.start, count, span->rasterZ);
+        count = 0;
+    };
+    ForEachDrawn<Zoomed>(span, [&](int x, int, int i) {
+        memcpy(colors[count++], from[i], sizeof *colors);
+        end = x + 1;
+        if (count == MaxTextureRun) {
+            store();
+        }
+    });
+    if (count > 0) {
+        store();
+    }
 }
 
 template <bool Zoomed> static void WriteIndexSpan(GLContext* context, PixelSpanInfo* span, const void* in) {
     const auto* from = static_cast<const float*>(in);
     StoreFragments<Zoomed>(context, span, [=](Fragment& fragment, int i) {
         fragment.color[0] = float(Truncate<int32_t>(from[i]) & context->buffers.front.redMax);
+        ShadeRasterColors(context, &fragment.color, 1);
     });
 }
 
@@ -111,9 +130,7 @@ template <bool Zoomed> static void WriteIndexSpan(GLContext* context, PixelSpanI
 template <bool Zoomed> static void WriteDepthSpan(GLContext* context, PixelSpanInfo* span, const void* in) {
     const auto* from = static_cast<const float*>(in);
     float color[4];
-    for (int c = 0; c < 4; ++c) {
-        color[c] = (*context->state.rasterVertex.colors)[c] * context->colorScales.toBuffer[c];
-    }
+    FindBitmapColor(context, color);
     StoreFragments<Zoomed>(context, span, [&](Fragment& fragment, int i) {
         memcpy(fragment.color, color, sizeof color);
         fragment.z = WindowZ(context->buffers.depth.words, from[i]);
@@ -136,13 +153,4 @@ SpanWriter FindSpanWriter(GLenum format, bool zoomed) {
         case GL_COLOR_INDEX: return zoomed ? WriteIndexSpan<true> : WriteIndexSpan<false>;
         default: return zoomed ? WriteRgbaSpan<true> : WriteRgbaSpan<false>;
     }
-}
-
-// ---- Texture and fog -----------------------------------------------------------------------------------------------
-
-void StorePixelFragment(SwColorBuffer* buffer, const Fragment* fragment) {
-    GLContext* context = buffer->context;
-    Fragment shaded = *fragment;
-    ShadeRasterFragment(context, &shaded);
-    context->raster.procs.storeFragment(buffer, &shaded);
 }

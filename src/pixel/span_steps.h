@@ -45,5 +45,5 @@ SpanModifier FindByteConverter(const PixelImageDesc& from, const PixelImageDesc&
 // By the kind of pixels: GL_STENCIL_INDEX, GL_COLOR_INDEX, GL_DEPTH_COMPONENT, or any format of colours.
 SpanReader FindSpanReader(GLenum format, bool stepped);
 SpanWriter FindSpanWriter(GLenum format, bool zoomed);
-// Texture and fog at the raster position, for the colour of a fragment there.
-void ShadeRasterFragment(GLContext*, Fragment*);
+// Texture and fog at the raster position, for up to MaxTextureRun fragments there.
+void ShadeRasterColors(GLContext*, float (*colors)[4], int count);

@@ -59,11 +59,15 @@ constexpr double DecodeFloat(uint32_t stored, DepthFloat format) {
     return stored == 0 ? 0 : std::bit_cast<double>(high << 32);
 }
 
-// A fragment's depth, a 32-bit fraction whose last value stands for 1, as an element holds it.
+// A fragment's depth, a 32-bit fraction whose last value stands for 1, as spans have it: from 0 to 2^32.
+constexpr double SpanDepth(uint32_t z) {
+    return z == 0xFFFFFFFF ? 4294967296.0 : z;
+}
+// The same as an element holds it.
 constexpr uint32_t StoredDepth(DepthWords words, uint32_t z) {
     const DepthFloat format = FloatOf(words);
     if (!format.exponentBits) {
         return z >> DepthShift(words);
     }
-    return EncodeFloat((z == 0xFFFFFFFF ? 4294967296.0 : z) / 4294967296.0, format);
+    return EncodeFloat(SpanDepth(z) / 4294967296.0, format);
 }

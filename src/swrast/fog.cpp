@@ -79,8 +79,11 @@ void FogBufferColor(const GLContext* context, float color[4], float value) {
     BlendBufferFog(context, color, distance ? DistanceFactor(context->state.fog, value) : ClampFactor(value));
 }
 
-void ApplyFog(GLContext* context, Fragment* fragment, const Vertex* place) {
-    BlendBufferFog(context, fragment->color, ComputeFogFactor(context, place));
+void FogFragments(GLContext* context, float (*colors)[4], int count, const Vertex* place) {
+    const float factor = ComputeFogFactor(context, place);
+    for (int i = 0; i < count; ++i) {
+        BlendBufferFog(context, colors[i], factor);
+    }
 }
 
 // ---- Spans ---------------------------------------------------------------------------------------------------------

@@ -148,11 +148,11 @@ using TextureEnvProc = void (*)(TextureBlend&);
 // The procedures that the current state needs for fragments.
 struct RasterProcs {
     SpanProcList span;
+    StageList<4> fragmentRow;  // what StoreFragmentRow runs
     LineProcList lineRun;
     TriangleProc trianglePoints, triangleEdges, fill;
     void (*storeFragment)(SwColorBuffer*, const Fragment*);
     void (*storeFragmentColor)(SwColorBuffer*, const Fragment*);
-    void (*storePixel)(SwColorBuffer*, const Fragment*);  // of pixel rectangles
     DepthTestProc depthTest;
 
     BlendProc blend;

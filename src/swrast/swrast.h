@@ -53,6 +53,8 @@ extern const StagePair StoreLineRunIndex8, StoreLineRunIndex8Flat, StoreLineRunI
 extern const StagePair StoreLineRunRGB16, StoreLineRunRGB16Flat, StoreLineRunRGB16Dither;
 extern const StagePair StoreLineRunRGB32, StoreLineRunRGB32Flat;
 
+// Tests and stores neighbouring fragments of one depth. Their colours are in the span's column.
+void StoreFragmentRow(GLContext*, int x, int y, int count, uint32_t z);
 void RunSpanProcs(GLContext*);
 void RunSpanProcsFrontAndBack(GLContext*);
 void RunLineProcs(GLContext*);
@@ -69,7 +71,8 @@ bool FogByCoordinate(const GLContext*);
 // Where colours meet the fog: at the vertices, or at each fragment by what spans interpolate.
 enum class FogMethod : uint8_t { None, Vertices, Factors, Distances };
 FogMethod FindFogMethod(const GLContext*);
-void ApplyFog(GLContext*, Fragment*, const Vertex* place);
+// Gives fragments the fog of a vertex.
+void FogFragments(GLContext*, float (*colors)[4], int count, const Vertex* place);
 
 // What samples an object with its parameters as they are; null for a unit that has none.
 TextureSampler FindTextureSampler(const TextureObject*);
@@ -77,14 +80,14 @@ TextureSampler FindTextureSampler(const TextureObject*);
 // The environment procedure for a mode and a base format of the texture; never null.
 TextureEnvProc FindTextureEnvProc(GLenum mode, GLenum baseFormat);
 
-// Gives up to MaxTextureRun fragments the colours that all textures make of their own, as TextureSampler finds texels.
+// Gives up to MaxTextureRun fragments the colours that all textures make of their own, as TextureSampler finds texels;
+// without a span all have the same coordinates.
 void TextureFragments(GLContext*, float (*colors)[4], int count, const float (*coords)[4], const SpanState* span);
 
 void PickFragmentStoreProcs(GLContext*);
 void PickBlendProcs(GLContext*);
 // Chooses how a buffer stores and reads pixels.
 void PickColorBufferProcs(GLContext*, SwColorBuffer*);
-void StorePixelFragment(SwColorBuffer*, const Fragment*);
 
 // ---- Stored depths -------------------------------------------------------------------------------------------------
 

@@ -171,7 +171,11 @@ void TextureFragments(GLContext* context, float (*colors)[4], int count, const f
         blend.primaries = primaries;
     }
     for (int unit = 0; unit < blend.units; ++unit) {
-        procs.unitSample[unit](context, unit, coords[unit], span, count, blend.texels[unit]);
+        TexelBytes* texels = blend.texels[unit];
+        procs.unitSample[unit](context, unit, coords[unit], span, span ? count : 1, texels);
+        if (!span) {
+            std::fill(texels + 1, texels + count, texels[0]);
+        }
     }
     for (blend.unit = 0; blend.unit < blend.units; ++blend.unit) {
         blend.env = &context->state.texture.units[blend.unit].env;

@@ -538,7 +538,7 @@ TEST(PixelDepths, AreThoseOfPrimitives) {
         glEnable(GL_DEPTH_TEST);
         glDrawBuffer(GL_FRONT_AND_BACK);  // which leaves bitmaps to the processor
         const uint8_t white[4] = {255, 255, 255, 255};
-        for (const float z : {-0.9f, -0.5f, 0.0f, 0.3f, 0.77f}) {
+        for (const float z : {-0.9f, -0.5f, 0.0f, 0.3f, 0.77f, 1.0f}) {
             glClear(GL_COLOR_BUFFER_BIT | GL_DEPTH_BUFFER_BIT);
             glDepthFunc(GL_LESS);
             glColor3f(0, 0, 1);
@@ -553,6 +553,71 @@ TEST(PixelDepths, AreThoseOfPrimitives) {
             EXPECT_EQ(ReadPixel(0, 0), 0xFFFFFFFF) << "a bitmap at " << z << " in " << int(bits) << " bits";
             EXPECT_EQ(ReadPixel(1, 0), 0xFFFFFFFF) << "an image at " << z << " in " << int(bits) << " bits";
         }
+    }
+}
+
+// Rows of images go through the tests and the store together, bitmaps in the front buffer pixel by pixel.
+TEST(PixelStages, TreatImagesAsBitmaps) {
+    const struct {
+        const char* name;
+        void (*set)();
+    } states[] = {
+        {"stencil",
+         [] {
+             glEnable(GL_STENCIL_TEST), glStencilFunc(GL_LESS, 0x60, 0xF0);
+             glStencilOp(GL_INVERT, GL_DECR, GL_REPLACE);
+         }},
+        {"stencil and depth", [] { glEnable(GL_DEPTH_TEST); }},
+        {"and alpha", [] { glEnable(GL_ALPHA_TEST), glAlphaFunc(GL_GREATER, 0.3f); }},
+        {"and blending", [] { glEnable(GL_BLEND), glBlendFunc(GL_SRC_ALPHA, GL_ONE_MINUS_SRC_ALPHA); }},
+        {"and fog", [] { glEnable(GL_FOG), glFogi(GL_FOG_MODE, GL_LINEAR), glFogf(GL_FOG_START, -1); }},
+        {"in both buffers", [] { glDrawBuffer(GL_FRONT_AND_BACK); }},
+        {"without stencil", [] { glDisable(GL_STENCIL_TEST); }},
+        {"never", [] { glDepthFunc(GL_NEVER); }},
+        {"masked", [] { glDisable(GL_DEPTH_TEST), glColorMask(1, 0, 1, 1); }},
+    };
+    constexpr int width = 100, height = 3;  // more than go at once
+    const TestWindow window({.client = {0, 0, width, height}});
+    const auto moveTo = ExtensionProc<PFNGLWINDOWPOS3FARBPROC>("glWindowPos3fARB");
+    glDrawBuffer(GL_FRONT);
+    std::vector<uint32_t> images[4];  // colours, depths, stencil values, and what is drawn over them
+    for (uint32_t i = 0; i < 4 * width * height; ++i) {
+        images[i % 4].push_back((i + 1) * 2654435761u);
+    }
+    const auto draw = [&](void (*set)(), bool byBitmaps) {
+        glPushAttrib(GL_ALL_ATTRIB_BITS);
+        glDisable(GL_STENCIL_TEST), glDisable(GL_ALPHA_TEST), glDisable(GL_BLEND), glDisable(GL_FOG);
+        glDrawBuffer(GL_FRONT_AND_BACK), glColorMask(1, 1, 1, 1);
+        moveTo(0, 0, 0);
+        glEnable(GL_DEPTH_TEST), glDepthFunc(GL_ALWAYS);
+        glDrawPixels(width, height, GL_DEPTH_COMPONENT, GL_UNSIGNED_INT, images[1].data());
+        glDisable(GL_DEPTH_TEST);
+        glDrawPixels(width, height, GL_RGBA, GL_UNSIGNED_BYTE, images[0].data());
+        glDrawPixels(width, height, GL_STENCIL_INDEX, GL_UNSIGNED_INT, images[2].data());
+        glPopAttrib();
+        set();
+        moveTo(0, 0, 0.5f);
+        if (!byBitmaps) {
+            glDrawPixels(width, height, GL_RGBA, GL_UNSIGNED_BYTE, images[3].data());
+        }
+        for (int i = 0; byBitmaps && i < width * height; ++i) {
+            const GLubyte bit = 0x80;
+            glColor4ubv(reinterpret_cast<const GLubyte*>(&images[3][size_t(i)]));
+            moveTo(float(i % width), float(i / width), 0.5f);
+            glBitmap(1, 1, 0, 0, 0, 0, &bit);
+        }
+        std::vector<uint32_t> found(4 * width * height);
+        const std::pair<GLenum, GLenum> ends[] = {
+            {GL_BGRA, GL_FRONT}, {GL_BGRA, GL_BACK}, {GL_DEPTH_COMPONENT, GL_BACK}, {GL_STENCIL_INDEX, GL_BACK}};
+        for (size_t i = 0; i < 4; ++i) {
+            glReadBuffer(ends[i].second);
+            glReadPixels(0, 0, width, height, ends[i].first, i < 2 ? GL_UNSIGNED_BYTE : GL_UNSIGNED_INT,
+                         &found[i * width * height]);
+        }
+        return found;
+    };
+    for (const auto& state : states) {
+        EXPECT_TRUE(draw(state.set, false) == draw(state.set, true)) << state.name;
     }
 }
 
