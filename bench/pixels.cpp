@@ -97,14 +97,17 @@ BENCHMARK_CAPTURE(Load, RGBA4 from 4444, GL_RGBA4, GL_RGBA, GL_UNSIGNED_SHORT_4_
 BENCHMARK_CAPTURE(Load, RGBA8 from BGRA words, GL_RGBA8, GL_BGRA, GL_UNSIGNED_INT_8_8_8_8_REV);
 
 // Reflections, and shadow maps.
-static void CopyToTexture(benchmark::State& state, GLenum texels) {
-    const GlWindow window(16);
+static void CopyToTexture(benchmark::State& state, GLenum texels, int depthBits) {
+    const GlWindow window(depthBits);
     for (auto _ : Measure(state, "Copy/4 bytes")) {
         glCopyTexImage2D(GL_TEXTURE_2D, 0, texels, 0, 0, Size, Size / 2, 0);
     }
 }
-BENCHMARK_CAPTURE(CopyToTexture, RGB, GL_RGB);
-BENCHMARK_CAPTURE(CopyToTexture, Depth16, GL_DEPTH_COMPONENT16);
+BENCHMARK_CAPTURE(CopyToTexture, RGB, GL_RGB, 24);
+BENCHMARK_CAPTURE(CopyToTexture, Depth16 of 16 bits, GL_DEPTH_COMPONENT16, 16);
+BENCHMARK_CAPTURE(CopyToTexture, Depth16 of 24 bits, GL_DEPTH_COMPONENT16, 24);
+BENCHMARK_CAPTURE(CopyToTexture, Depth24 of 24 bits, GL_DEPTH_COMPONENT24, 24);
+BENCHMARK_CAPTURE(CopyToTexture, Depth32 of 24 bits, GL_DEPTH_COMPONENT32, 24);
 
 constexpr int Letters = 64;
 

@@ -1,4 +1,6 @@
 // From rows of floats to the rows of an image in memory.
+#include <emmintrin.h>
+
 #include <algorithm>
 #include <utility>
 
@@ -89,11 +91,26 @@ template <class T> static T FromColor(float value) {
     }
 }
 
+// Truncates four values from 0 on, each times a scale.
+static __m128i TruncateFour(const float* values, double scale, double offset) {
+    const auto two = [=](__m128 pair) {
+        const __m128d scaled = _mm_cvtps_pd(pair) * scale + offset;
+        return _mm_cvttpd_epi32(_mm_min_pd(_mm_max_pd(scaled, __m128d{}), _mm_set1_pd(INT32_MAX)));
+    };
+    const __m128 four = _mm_loadu_ps(values);
+    return _mm_unpacklo_epi64(two(four), two(_mm_movehl_ps(four, four)));
+}
+
 template <class T> static void PackColors(GLContext*, PixelSpanInfo* span, const void* in, void* out) {
     const auto* from = static_cast<const float*>(in);
     T* to = static_cast<T*>(out);
     const int count = span->count * span->dst.elements;
-    for (int i = 0; i < count; ++i) {
+    int i = 0;
+    for (; std::is_same_v<T, uint16_t> && i + 4 <= count; i += 4) {
+        const __m128i words = _mm_slli_epi32(TruncateFour(from + i, 65535, 0.5), 16);
+        _mm_storel_epi64(reinterpret_cast<__m128i*>(to + i), _mm_packs_epi32(_mm_srai_epi32(words, 16), __m128i{}));
+    }
+    for (; i < count; ++i) {
         to[i] = FromColor<T>(from[i]);
     }
 }
@@ -129,7 +146,11 @@ template <int Index> static void PackPacked(GLContext*, PixelSpanInfo* span, con
 static void PackDepth24(GLContext*, PixelSpanInfo* span, const void* in, void* out) {
     const auto* from = static_cast<const float*>(in);
     auto* to = static_cast<uint32_t*>(out);
-    for (int i = 0; i < span->count; ++i) {
+    int i = 0;
+    for (; i + 4 <= span->count; i += 4) {
+        _mm_storeu_si128(reinterpret_cast<__m128i*>(to + i), TruncateFour(from + i, 16777215, 0));
+    }
+    for (; i < span->count; ++i) {
         to[i] = Truncate<uint32_t>(from[i] * 16777215.0);
     }
 }

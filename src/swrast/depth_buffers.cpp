@@ -51,12 +51,26 @@ bool TestDepthAt(GLContext* context, int x, int y, uint32_t z) {
     return context->raster.procs.depthTest(&depth, 1, ~0u, PixelAddress(context, buffer, x, y));
 }
 
-void FetchDepths(const SwDepthBuffer* buffer, int x, int y, int count, float* depths) {
-    const uint8_t* at = PixelAddress(buffer->context, *buffer, x, y);
-    const int bytes = buffer->record->bytesPerPixel;
-    for (int i = 0; i < count; ++i, at += bytes) {
-        depths[i] = float(DecodeDepth(buffer->words, bytes == 2 ? Load<uint16_t>(at) : Load<uint32_t>(at)));
+template <DepthWords Words> static void DecodeDepths(const uint8_t* elements, int count, float* depths) {
+    using Element = std::conditional_t<Words == DepthWords::Integer16, uint16_t, uint32_t>;
+    const auto* element = reinterpret_cast<const Element*>(elements);
+    for (int i = 0; i < count; ++i) {
+        depths[i] = float(UnitDepth(Words, element[i]));
     }
+}
+
+void FetchDepths(const SwDepthBuffer* buffer, int x, int y, int count, float* depths) {
+    using enum DepthWords;  // in whose order they come
+    constexpr void (*decode[])(const uint8_t*, int, float*) = {
+        Nop,
+        DecodeDepths<Integer16>,
+        DecodeDepths<Integer24Stencil>,
+        DecodeDepths<Integer32>,
+        DecodeDepths<Float7_19>,
+        DecodeDepths<Float7_17Stencil>,
+        DecodeDepths<Float5_19Stencil>,
+    };
+    decode[int(buffer->words)](PixelAddress(buffer->context, *buffer, x, y), count, depths);
 }
 
 // ---- Clears --------------------------------------------------------------------------------------------------------

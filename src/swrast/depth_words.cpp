@@ -19,7 +19,5 @@ uint32_t EncodeDepth(DepthWords words, double depth) {
 }
 
 double DecodeDepth(DepthWords words, uint32_t stored) {
-    const DepthFloat format = FloatOf(words);
-    stored &= DepthMask(words);
-    return format.exponentBits ? DecodeFloat(stored, format) : double(stored) / DepthMask(words);
+    return UnitDepth(words, stored);
 }

@@ -54,9 +54,9 @@ constexpr uint32_t EncodeFloat(double depth, DepthFloat format) {
     const uint32_t least = LeastExponent(format);
     return high < least ? 0 : (high - least) >> (20 - format.mantissaBits);
 }
-constexpr double DecodeFloat(uint32_t stored, DepthFloat format) {
-    const uint64_t high = (stored << (20 - format.mantissaBits)) + LeastExponent(format);
-    return stored == 0 ? 0 : std::bit_cast<double>(high << 32);
+constexpr float DecodeFloat(uint32_t stored, DepthFloat format) {
+    const auto least = uint32_t(127 - (1 << (format.exponentBits - 1))) << 23;
+    return std::bit_cast<float>(stored == 0 ? 0 : (stored << (23 - format.mantissaBits)) + least);
 }
 
 // A fragment's depth, a 32-bit fraction whose last value stands for 1, as spans have it: from 0 to 2^32.
@@ -70,4 +70,11 @@ constexpr uint32_t StoredDepth(DepthWords words, uint32_t z) {
         return z >> DepthShift(words);
     }
     return EncodeFloat(SpanDepth(z) / 4294967296.0, format);
+}
+
+// An element as a depth from 0 to 1.
+constexpr double UnitDepth(DepthWords words, uint32_t stored) {
+    const DepthFloat format = FloatOf(words);
+    stored &= DepthMask(words);
+    return format.exponentBits ? DecodeFloat(stored, format) : double(stored) / DepthMask(words);
 }

@@ -114,6 +114,21 @@ TEST_F(SpanSteps, IntegersToColorsAndBack) {
     EXPECT_EQ(*static_cast<const uint8_t*>(Run(FindPackStep(GL_STENCIL_INDEX, GL_UNSIGNED_BYTE), &stencil, 1)), 44);
 }
 
+// Several are packed at once, the last ones alone.
+TEST_F(SpanSteps, ElementsOfARowArePackedAsSingleOnes) {
+    const Floats values = {0, 0.3f, 0.5f, 0.5f / 65535, 1, 0.99999f, NAN, 1e-7f, 0.7f};
+    for (const auto& [format, type] : {std::pair{GL_RED, GL_UNSIGNED_SHORT}, {GL_DEPTH_COMPONENT24, GL_UNSIGNED_INT}}) {
+        const SpanModifier pack = FindPackStep(GLenum(format), GLenum(type));
+        const int bytes = type == GL_UNSIGNED_SHORT ? 2 : 4;
+        for (int i = 0; i < 9; ++i) {
+            uint32_t alone = 0, inRow = 0;
+            memcpy(&alone, Run(pack, &values[size_t(i)], 1), size_t(bytes));
+            memcpy(&inRow, static_cast<const char*>(Run(pack, values.data(), 9)) + i * bytes, size_t(bytes));
+            EXPECT_EQ(inRow, alone) << std::hex << format << " " << i;
+        }
+    }
+}
+
 TEST_F(SpanSteps, BitsStartAnywhereAndSpareTheirNeighbours) {
     const float ones[] = {1, 1, 1, 1, 1, 1, 1, 1, 1};
     span.dst.bitOffset = 2;
