@@ -173,6 +173,7 @@ void DecodePrimitives(DrawState& state, uint32_t enable0) {
         Fault("unknown shading in " + Hex(setup));
     }
     state.perspectiveColors = Bit(enable0, 15);
+    state.perspectiveFog = Bit(enable0, 5) && state.fog == FogKind::Vertex;
     state.cull = Bit(enable0, 11) && state.kind == PrimitiveKind::Triangles;
     state.cullClockwise = !Bit(setup, 31);
     state.subpixelBits = 4;

@@ -95,7 +95,7 @@ struct DrawState {
     PrimitiveKind kind;
     Assembly assembly;
     int subpixelBits;
-    bool smooth, perspectiveColors;
+    bool smooth, perspectiveColors, perspectiveFog;
     bool cull, cullClockwise;  // as seen on the screen
     PolygonMode polygonMode;
     bool offset;

@@ -65,6 +65,11 @@ struct Disc {
     }
 };
 
+// Fog has a switch of its own.
+bool FollowsPerspective(const DrawState& state, int attribute) {
+    return attribute == FogFactor ? state.perspectiveFog : state.perspectiveColors;
+}
+
 bool NeedsDistance(const DrawState& state) {
     return state.fog > FogKind::Vertex;
 }
@@ -134,11 +139,13 @@ void FillColors(const Drawing& drawing, const Shading& shading, Run& run) {
             run.distance[i] = inverse > 0 ? static_cast<float>(std::min(1 / inverse, 1e30)) : 1e30f;
         }
     }
-    const float* w = state.perspectiveColors ? run.distance : nullptr;
+    const auto fill = [&](int attribute, Color* out, int c) {
+        FillAttribute(shading, run, attribute, FollowsPerspective(state, attribute) ? run.distance : nullptr, out, c);
+    };
     for (int c = 0; c < 4; ++c) {
-        FillAttribute(shading, run, c, w, run.color, c);
+        fill(c, run.color, c);
         if (shading.needsSecondary) {
-            FillAttribute(shading, run, SecondaryBlue + c, w, run.secondary, c);
+            fill(SecondaryBlue + c, run.secondary, c);
         }
     }
     for (int i = 0; i < drawing.unitCount; ++i) {
@@ -179,7 +186,7 @@ template <class Gradient>
 Shading MakeShading(const Drawing& drawing, const Vertex* const* vertices, int count, const Gradient& gradient) {
     const DrawState& state = drawing.state;
     Shading shading;
-    shading.needsW = state.perspectiveColors || NeedsDistance(state);
+    shading.needsW = state.perspectiveColors || state.perspectiveFog || NeedsDistance(state);
     shading.needsSecondary = state.secondaryColor || state.fog == FogKind::Vertex || state.combinesTextures;
     double values[3];
     const auto plane = [&](const auto& value) {
@@ -208,7 +215,7 @@ Shading MakeShading(const Drawing& drawing, const Vertex* const* vertices, int c
         } else {
             shading.plain = false;
             shading.colors[a] = plane([&](const Vertex& vertex) {
-                return double{vertex.attributes[a]} * (state.perspectiveColors ? vertex.inverseW : 1);
+                return double{vertex.attributes[a]} * (FollowsPerspective(state, a) ? vertex.inverseW : 1);
             });
         }
     }

@@ -100,6 +100,8 @@ void ValidateHwFog(GLContext* context) {
         validation.dirtyGroups |= DIRTY_VERTICES;
     }
     SetBits(hw.built.enable1, ENABLE1_VERTEX_FOG, vertexFog);
-    hw.built.enable0 |= ENABLE0_FOG_PERSPECTIVE;
+    // The older family has one w for all, and a projected texture's q is in it.
+    const bool ownW = ChipFamily == 2048 || !AnyUnitOfKind(context, KindProjective);
+    SetBits(hw.built.enable0, ENABLE0_FOG_PERSPECTIVE, ownW);
     vertexFog ? BuildVertexFogRegs(context) : BuildPixelFogRegs(context);
 }

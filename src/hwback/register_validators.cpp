@@ -225,7 +225,7 @@ void ValidateHwShading(GLContext* context) {
     if (ChipFamily == 2048) {
         constexpr uint32_t offset = RMF_OFFSET_POINT | RMF_OFFSET_LINE | RMF_OFFSET_FILL;
         const bool offsets = !hw.softwareTnl && HasMode(context, offset);
-        SetBits(hw.built.enable0, ENABLE0_COLOR_PERSPECTIVE | ENABLE0_FOG_PERSPECTIVE,
+        SetBits(hw.built.enable0, ENABLE0_COLOR_PERSPECTIVE,
                 hw.built.enable1 & ENABLE1_VERTEX_FOG && !offsets && !HasMode(context, RMF_SMOOTH));
     }
     const bool dither = HasMode(context, RMF_DITHER) &&

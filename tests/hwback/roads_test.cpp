@@ -224,6 +224,7 @@ const struct {
          glMatrixMode(GL_PROJECTION), glLoadIdentity(), glMatrixMode(GL_MODELVIEW), glLoadIdentity();
          glRotatef(60, 1, 0, 0), glFogf(GL_FOG_DENSITY, 2), glEnable(GL_FOG), Ring(GL_TRIANGLES, 60);
      }},
+    {"floor in the mist", [] { glFogi(GL_FOG_MODE, GL_LINEAR), glFogf(GL_FOG_END, 12), glEnable(GL_FOG), Floor(); }},
     {"textured floor", [] { SetImage(GL_TEXTURE_2D, 32), TexturedFloor(); }},
     {"textured floor in the mist",
      [] {
@@ -247,6 +248,19 @@ const struct {
              glEnd();
              glEnable(GL_COLOR_SUM);
          }
+     }},
+    {"trapezoid in the mist",
+     [] {
+         glMatrixMode(GL_PROJECTION), glLoadIdentity(), glMatrixMode(GL_MODELVIEW), glLoadIdentity();
+         SetImage(GL_TEXTURE_2D, 32);
+         glFogi(GL_FOG_MODE, GL_LINEAR), glEnable(GL_FOG);
+         glBegin(GL_TRIANGLES);
+         for (int i = 0; i < 3; ++i) {  // the mist runs evenly beside a texture that doesn't
+             const float q = i == 2 ? 0.1f : 1;
+             glTexCoord4f(float(i == 1) * q, float(i == 2) * q, 0, q);
+             glVertex3f(i == 1 ? 1 : -1, i == 2 ? 1 : -1, i == 2 ? -1 : 0);
+         }
+         glEnd();
      }},
     {"places with a w, lit",
      [] {
