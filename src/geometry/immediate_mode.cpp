@@ -145,7 +145,9 @@ static void TakeOverLighting(GLContext* context) {
     if (NotePrimitiveNeed(context, NeedMaterials)) {
         ValidateInside(context);
     }
-    LightRecords(context);
+    if (context->geometry.batch.form == BatchForm::Records) {  // it may have lost its buffers
+        LightRecords(context);
+    }
 }
 
 void ProjectTexture(GLContext* context, int unit) {

@@ -565,6 +565,27 @@ TEST_P(ImmediateMode, SurvivesWindowCallsInsideAPrimitive) {
     }
 }
 
+// The first change of materials inside one has the driver light it: there may be nothing left to light.
+TEST_P(ImmediateMode, SurvivesAMaterialAfterThem) {
+    const float red[] = {1, 0, 0, 1};
+    for (const bool resizes : {false, true}) {
+        TestWindow window;
+        glEnable(GL_LIGHTING);
+        glBegin(GL_TRIANGLES);
+        glVertex2i(-1, -1);
+        if (resizes) {
+            SetWindowPos(window.window, nullptr, 0, 0, 300, 200, SWP_NOMOVE | SWP_NOZORDER);
+        } else {
+            SwapBuffers(window.dc);
+        }
+        glMaterialfv(GL_FRONT, GL_AMBIENT, red);
+        glVertex2i(1, -1);
+        glVertex2i(0, 1);
+        glEnd();
+        EXPECT_EQ(glGetError(), GLenum(GL_NO_ERROR));
+    }
+}
+
 TEST_P(ImmediateMode, AContextCannotLeaveInsideAPrimitive) {
     TestWindow window({.client = {100, 50, 164, 114}});
     UsePixelCoordinates(64, 64);
