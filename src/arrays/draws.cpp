@@ -126,7 +126,7 @@ struct Exec {
         if (context->hw.recent.needs && ForgetPrimitiveNeeds(context, elements.count, PossibleNeeds(arrays))) {
             ValidatePending(context);
         }
-        if (arrays.placesHaveW && !context->hw.softwareTnl && HaveOtherW(arrays, elements)) {
+        if (arrays.placesHaveW && PlaceWMatters(context) && HaveOtherW(arrays, elements)) {
             NotePrimitiveNeed(context, NeedPlaceW);
             ValidatePending(context);
         }

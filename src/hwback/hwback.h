@@ -120,6 +120,12 @@ inline bool DriverTransformsSome(const GLContext* context) {
     return context->hw.softwareTnl || ProcessorDrawsSome(context);
 }
 
+// Whether anything has to change for places with a w other than 1: the chip has no room for it, and takes the distance
+// of pixels in the fog from the perspective division, whoever transforms.
+inline bool PlaceWMatters(const GLContext* context) {
+    return !context->hw.softwareTnl || context->validation.rasterModes & RMF_FRAGMENT_FOG;
+}
+
 // The open primitive needs something that the chip can't do. True when the driver has to take over: the state is to be
 // validated.
 bool NotePrimitiveNeed(GLContext* context, PrimitiveNeed need);

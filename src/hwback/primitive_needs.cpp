@@ -12,14 +12,15 @@ constexpr int Patience = 100;
 bool NotePrimitiveNeed(GLContext* context, PrimitiveNeed need) {
     RecentNeeds& recent = context->hw.recent;
     recent.verticesSince[__builtin_ctz(need)] = 0;
-    if (recent.needs & need || Chosen.disableTnL) {  // the driver transforms in any case
+    const bool matters = need == NeedPlaceW ? PlaceWMatters(context) : !context->hw.softwareTnl;
+    if (recent.needs & need || (Chosen.disableTnL && !matters)) {  // the driver transforms in any case
         return false;
     }
     recent.needs |= need;
-    if (!context->hw.softwareTnl) {
+    if (matters) {
         MarkDirty(context, DIRTY_GENERIC);
     }
-    return !context->hw.softwareTnl;
+    return matters;
 }
 
 static uint32_t FindNeeds(const GLContext* context, const Vertex* vertices, int count) {

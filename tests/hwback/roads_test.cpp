@@ -231,6 +231,16 @@ const struct {
          glFogi(GL_FOG_MODE, GL_LINEAR), glFogf(GL_FOG_END, 12), glEnable(GL_FOG), SetImage(GL_TEXTURE_2D, 32),
              TexturedFloor();
      }},
+    {"floor with a w in the mist",  // one half by calls, the other from an array
+     [] {
+         const float places[8][4] = {{-6, -1.4f, 4, 2},        {0, -1.4f, 4, 2},     {0, -1.4f, -24, 2},
+                                     {-6, -1.4f, -24, 2},      {0, -0.35f, 1, 0.5f}, {1.5f, -0.35f, 1, 0.5f},
+                                     {1.5f, -0.35f, -6, 0.5f}, {0, -0.35f, -6, 0.5f}};
+         glFogi(GL_FOG_MODE, GL_LINEAR), glFogf(GL_FOG_END, 12), glEnable(GL_FOG), SetImage(GL_TEXTURE_2D, 32);
+         glBegin(GL_QUADS), std::for_each_n(places, 4, glVertex4fv), glEnd();
+         glRecti(0, 0, 0, 0);
+         glVertexPointer(4, GL_FLOAT, 0, places), glEnableClientState(GL_VERTEX_ARRAY), glDrawArrays(GL_QUADS, 4, 4);
+     }},
     {"compressed texture", [] { SetImage(GL_TEXTURE_2D, 32, 0, GL_COMPRESSED_RGBA), TexturedFloor(); }},
     {"projected texture", [] { SetImage(GL_TEXTURE_2D, 32), TexturedFloor(2); }},
     {"trapezoids",  // in perspective: their q changes inside them
