@@ -20,11 +20,17 @@ int MapTargetComponents(GLenum target) {
     return map1 < EvalMapCount ? MapDefaults[map1].components : map2 < EvalMapCount ? MapDefaults[map2].components : -1;
 }
 
-// Gives a map room for its points; false when memory ran out, and the old ones stay.
+// Gives a map room for its points; false when memory ran out, and the old ones stay. Evaluation reads four numbers at
+// once: three more lie behind the last point.
 static bool ResizePoints(GLContext* context, float*& points, int count) {
-    void* resized = context->allocator.reallocate(context, points, size_t(count) * sizeof(float));
-    points = resized ? static_cast<float*>(resized) : points;
-    return resized;
+    auto* resized =
+        static_cast<float*>(context->allocator.reallocate(context, points, size_t(count + 3) * sizeof(float)));
+    if (!resized) {
+        return false;
+    }
+    points = resized;
+    std::fill_n(points + count, 3, 0.0f);
+    return true;
 }
 
 bool InitEvaluatorState(GLContext* context) {

@@ -1,4 +1,6 @@
 // Evaluates the enabled maps and draws the results as ordinary vertices.
+#include <emmintrin.h>
+
 #include <algorithm>
 
 #include "glcore/glcore.h"
@@ -56,11 +58,11 @@ private:
     }
 };
 
-// What the maps give for one vertex. The sizes are 0 for what no map gives.
+// What the maps give for one vertex. The sizes are 0 for what no map gives; numbers beyond them mean nothing.
 struct EvaluatedPoint {
     int vertexSize, texCoordSize;
     bool hasNormal, hasColor;
-    float vertex[4], texCoord[4], normal[3];
+    float vertex[4], texCoord[4], normal[4];
     float color[4];  // the index in the first, without RGBA
 };
 
@@ -76,20 +78,23 @@ enum MapIndex {
 
 // ---- One point -----------------------------------------------------------------------------------------------------
 
+static __m128 SumRow(const float* point, int components, int order, const float* values) {
+    __m128 sum = _mm_setzero_ps();
+    for (int i = 0; i < order; ++i, point += components) {
+        sum += _mm_set1_ps(values[i]) * _mm_loadu_ps(point);
+    }
+    return sum;
+}
+
 class Evaluator1 {
 public:
     Evaluator1(const GLContext* context, float u) : context(context), u(u) {}
     bool IsEnabled(int index) const { return context->state.enable.map1 >> index & 1; }
 
-    void Evaluate(int index, float* out) {
+    void Evaluate(int index, float (&out)[4]) {
         const EvalMap1& map = context->geometry.maps1[index];
         basis.Compute(map.order, (u - map.u1) / (map.u2 - map.u1), false);
-        std::fill_n(out, map.components, 0.0f);
-        for (int i = 0; i < map.order; ++i) {
-            for (int c = 0; c < map.components; ++c) {
-                out[c] += basis.values[i] * map.points[i * map.components + c];
-            }
-        }
+        _mm_storeu_ps(out, SumRow(map.points, map.components, map.order, basis.values));
     }
     bool MakeNormalAndVertex(EvaluatedPoint*) { return false; }
 
@@ -104,7 +109,7 @@ public:
     Evaluator2(const GLContext* context, float u, float v) : context(context), u(u), v(v) {}
     bool IsEnabled(int index) const { return context->state.enable.map2 >> index & 1; }
 
-    void Evaluate(int index, float* out) {
+    void Evaluate(int index, float (&out)[4]) {
         const EvalMap2& map = Prepare(index, false);
         Sum(map, uBasis.values, vBasis.values, out);
     }
@@ -144,20 +149,13 @@ private:
         vBasis.Compute(map.vOrder, (v - map.v1) / (map.v2 - map.v1), derive);
         return map;
     }
-    static void Sum(const EvalMap2& map, const float* uValues, const float* vValues, float* out) {
-        const float* point = map.points;
-        std::fill_n(out, map.components, 0.0f);
+    static void Sum(const EvalMap2& map, const float* uValues, const float* vValues, float (&out)[4]) {
+        const int rowSize = map.vOrder * map.components;
+        __m128 sum = _mm_setzero_ps();
         for (int i = 0; i < map.uOrder; ++i) {
-            float row[4] = {};
-            for (int j = 0; j < map.vOrder; ++j, point += map.components) {
-                for (int c = 0; c < map.components; ++c) {
-                    row[c] += vValues[j] * point[c];
-                }
-            }
-            for (int c = 0; c < map.components; ++c) {
-                out[c] += uValues[i] * row[c];
-            }
+            sum += _mm_set1_ps(uValues[i]) * SumRow(map.points + i * rowSize, map.components, map.vOrder, vValues);
         }
+        _mm_storeu_ps(out, sum);
     }
     // The derivative of the point's place after the division by w, but for its length.
     static void Project(const float* point, float* derivative) {
@@ -173,7 +171,7 @@ private:
 
 }  // namespace
 
-template <class Evaluator> static EvaluatedPoint EvaluatePoint(const GLContext* context, Evaluator evaluator) {
+template <class Evaluator> static EvaluatedPoint EvaluatePoint(const GLContext* context, Evaluator&& evaluator) {
     EvaluatedPoint point;
     point.hasNormal = false;
     if (!evaluator.MakeNormalAndVertex(&point)) {
