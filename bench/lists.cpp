@@ -25,6 +25,15 @@ static void DrawTriangles() {
     glEnd();
 }
 
+static void DrawLargePoints() {
+    glPointSize(2);
+    glBegin(GL_POINTS);
+    for (int i = 0; i < CallCount; ++i) {
+        glVertex3f(float(i) / CallCount, float(i % 7) / 7, 0);
+    }
+    glEnd();
+}
+
 static void ChangeState() {
     static constexpr GLenum functions[2] = {GL_LESS, GL_LEQUAL};
     for (int i = 0; i < CallCount / 4; ++i) {
@@ -117,6 +126,8 @@ BENCHMARK_CAPTURE(CallList, verticesInPackets, DrawStrip, 0x40, "Call/verticesIn
 BENCHMARK_CAPTURE(Call, verticesInPackets, DrawStrip, 0x40);
 BENCHMARK_CAPTURE(CallList, triangles, DrawTriangles, 0x80, "Call/triangles");
 BENCHMARK_CAPTURE(Call, triangles, DrawTriangles, 0x80);
+BENCHMARK_CAPTURE(CallList, largePoints, DrawLargePoints, 0x80, "Call/largePoints");
+BENCHMARK_CAPTURE(Call, largePoints, DrawLargePoints, 0x80);
 BENCHMARK_CAPTURE(CallList, stateChanges, ChangeState, 0x80, "Call/stateChanges");
 BENCHMARK_CAPTURE(Call, stateChanges, ChangeState, 0x80);
 BENCHMARK_CAPTURE(CallList, materials, ChangeMaterials, 0x80, "Call/materials");

@@ -65,13 +65,16 @@ static bool ShowsMoreThanViewport(const GLContext* context) {
     return box.x0 < left || box.x1 > left + viewport.width || box.y0 < low || box.y1 > low + viewport.height;
 }
 
-// Whether the coordinates of a vertex have the digits for a step: it comes out right to a sixteenth of a pixel.
-static bool IsFineEnough(const GLContext* context, const Vertex* vertex) {
+// Whether the coordinates of the vertices in the view have the digits for a step: it comes out right to a sixteenth of
+// a pixel.
+static bool AreFineEnough(const GLContext* context, const Vertex* vertices, int count) {
     const float(&steps)[2][4] = context->hw.pixelSteps;
-    const float smaller =
-        std::min(Dot(steps[0], steps[0]), Dot(steps[1], steps[1])) * vertex->clip[3] * vertex->clip[3];
+    const float smaller = std::min(Dot(steps[0], steps[0]), Dot(steps[1], steps[1]));
     constexpr float finest = 0x1p-40f;
-    return Dot(vertex->object, vertex->object) * finest < smaller;
+    return std::all_of(vertices, vertices + count, [=](const Vertex& vertex) {
+        const float w = vertex.clip[3];
+        return vertex.flags & VertexOutcodes || Dot(vertex.object, vertex.object) * finest < smaller * w * w;
+    });
 }
 
 namespace {
@@ -104,17 +107,37 @@ bool ChipTakesQuads(GLContext* context, GLenum mode, Vertex* vertices, int count
             lines.Line(count - 1, 0);
         }
     }
-    return !lines.any && std::all_of(vertices, vertices + count, [=](const Vertex& vertex) {
-        return vertex.flags & VertexOutcodes || IsFineEnough(context, &vertex);
-    });
+    return !lines.any && AreFineEnough(context, vertices, count);
 }
 
 // ---- Drawing -------------------------------------------------------------------------------------------------------
 
-// A vertex that is moved by some pixels.
-struct QuadCorner {
-    const Vertex* vertex;
-    float x, y;
+// Moves a vertex by some pixels, in the coordinates that the chip gets.
+static __m128 FindMove(const HwState& hw, const Vertex* vertex, float x, float y) {
+    if (hw.softwareTnl) {
+        return _mm_setr_ps(x, y, 0, 0);
+    }
+    const __m128 toRight = _mm_loadu_ps(hw.pixelSteps[0]), down = _mm_loadu_ps(hw.pixelSteps[1]);
+    return (toRight * _mm_set1_ps(x) + down * _mm_set1_ps(y)) * _mm_set1_ps(vertex->clip[3]);
+}
+
+// A vertex as the chip gets it, around which two corners lie.
+struct QuadEnd {
+    uint32_t words[8 + 3 * MaxTextureUnits];  // with the place first
+    int size;
+    __m128 place, firstWords;
+
+    QuadEnd(const GLContext* context, const Vertex* vertex) {
+        const HwState& hw = context->hw;
+        size = int(hw.writeVertices[ClassTriangles](context, words, vertex, 1) - words);
+        firstWords = _mm_loadu_ps(reinterpret_cast<const float*>(words));
+        place = hw.softwareTnl ? firstWords : _mm_loadu_ps(vertex->object);
+    }
+    // The first four words of a corner: x, y and z move.
+    __m128 Corner(__m128 move) const {
+        const __m128 moved = place + move, lastOfBoth = _mm_unpackhi_ps(moved, firstWords);
+        return _mm_shuffle_ps(moved, lastOfBoth, _MM_SHUFFLE(3, 0, 1, 0));
+    }
 };
 
 // The face that isn't culled, or else the front, which has the colours of points and lines.
@@ -123,31 +146,27 @@ static bool ShowsClockwiseFaces(const GLContext* context) {
                                                        : context->state.polygon.frontFace == GL_CW;
 }
 
-// The corners run clockwise on the screen. The last two give a flat colour.
-static void EmitQuad(GLContext* context, const QuadCorner (&corners)[4]) {
+// The corners run clockwise on the screen, the first two around a. The last two give a flat colour.
+static void EmitQuad(GLContext* context, const QuadEnd& a, const QuadEnd& b, const __m128 (&corners)[4]) {
     static constexpr uint8_t orders[2][6] = {{1, 0, 3, 1, 3, 2}, {0, 1, 2, 0, 2, 3}};
-    const HwState& hw = context->hw;
-    uint32_t*& cursor = *context->device.writeCursor;
-    const __m128 toRight = _mm_loadu_ps(hw.pixelSteps[0]), down = _mm_loadu_ps(hw.pixelSteps[1]);
+    uint32_t* out = *context->device.writeCursor;
     for (const uint8_t number : orders[ShowsClockwiseFaces(context)]) {
-        const auto& [vertex, x, y] = corners[number];
-        uint32_t* const words = cursor;  // with the place first
-        cursor = hw.writeVertices[ClassTriangles](context, words, vertex, 1);
-        if (hw.softwareTnl) {
-            words[0] = FloatBits(BitsFloat(words[0]) + x);
-            words[1] = FloatBits(BitsFloat(words[1]) + y);
-        } else {
-            const __m128 move = (toRight * _mm_set1_ps(x) + down * _mm_set1_ps(y)) * _mm_set1_ps(vertex->clip[3]);
-            const __m128 place = _mm_loadu_ps(vertex->object) + move;
-            memcpy(words, &place, 12);
+        const uint32_t* words = number < 2 ? a.words : b.words;
+        _mm_storeu_ps(reinterpret_cast<float*>(out), corners[number]);
+        for (int i = 4; i < a.size; ++i) {
+            out[i] = words[i];
         }
+        out += a.size;
     }
+    *context->device.writeCursor = out;
 }
 
 void EmitPointAsQuad(GLContext* context, const Vertex* a) {
     const float size = FindPointSize(context, a, float(context->state.point.integerSize));
     const float half = std::max(size, 1.0f) * 0.5f;  // a smaller one may fall between the centres of pixels
-    EmitQuad(context, {{a, -half, -half}, {a, half, -half}, {a, half, half}, {a, -half, half}});
+    const QuadEnd end(context, a);
+    const __m128 up = FindMove(context->hw, a, half, -half), down = FindMove(context->hw, a, half, half);
+    EmitQuad(context, end, end, {end.Corner(-down), end.Corner(up), end.Corner(down), end.Corner(-up)});
 }
 
 void EmitLineAsQuad(GLContext* context, const Vertex* a, const Vertex* b) {
@@ -155,7 +174,10 @@ void EmitLineAsQuad(GLContext* context, const Vertex* a, const Vertex* b) {
     const float dx = b->window[0] - a->window[0], dy = b->window[1] - a->window[1];
     const bool alongY = std::fabs(dy) > std::fabs(dx);
     const float x = alongY ? std::copysign(half, dy) : 0, y = alongY ? 0 : -std::copysign(half, dx);
-    EmitQuad(context, {{a, -x, -y}, {a, x, y}, {b, x, y}, {b, -x, -y}});
+    const QuadEnd first(context, a), second(context, b);
+    const __m128 moveA = FindMove(context->hw, a, x, y), moveB = FindMove(context->hw, b, x, y);
+    EmitQuad(context, first, second,
+             {first.Corner(-moveA), first.Corner(moveA), second.Corner(moveB), second.Corner(-moveB)});
 }
 
 // ---- For the chip to transform -------------------------------------------------------------------------------------
