@@ -45,14 +45,17 @@ static void PLAY_CALL PlayRun(GLContext* context, const ListRecord* record) {
         calls.End();  // before it has a vertex
         calls.Begin(context->geometry.mode);
     }
+    const bool hasAttribs = run->vertices.words > 3;
     if (DrawPackedVertices(context, run->vertices, run->count, run->alone)) {
-        if (run->vertices.words > 3) {
+        if (hasAttribs) {
             SetAttribs(calls, run, run->Vertex(run->count - 1));
         }
         return;
     }
     for (int i = 0; i < run->count; ++i) {
-        SetAttribs(calls, run, run->Vertex(i));
+        if (hasAttribs) {
+            SetAttribs(calls, run, run->Vertex(i));
+        }
         calls.Vertex3fv(reinterpret_cast<const float*>(run->Vertex(i)));
     }
 }
