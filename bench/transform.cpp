@@ -44,6 +44,21 @@ static void LitAndTextured(benchmark::State& state) {
 }
 BENCHMARK(LitAndTextured);
 
+// A clip plane leaves the vertices to the driver where the chip transforms others.
+static void NearLights(benchmark::State& state) {
+    Sim::SetChip(7);
+    const GlWindow window;
+    for (GLenum capability : {GL_CLIP_PLANE0, GL_LIGHTING, GL_LIGHT0, GL_LIGHT1}) {
+        glEnable(capability);
+    }
+    constexpr float places[2][4] = {{1, 1, 1, 1}, {-1, 1, 2, 1}};
+    for (GLenum light = 0; light < 2; ++light) {
+        glLightfv(GL_LIGHT0 + light, GL_POSITION, places[light]);
+    }
+    DrawStrip(state, "CopyWords/5", [](int) { glNormal3f(0, 0.6f, 0.8f); });
+}
+BENCHMARK(NearLights);
+
 // Of a vertex that three triangles share.
 static void CopyWords(benchmark::State& state) {
     const auto words = size_t(state.range(0));

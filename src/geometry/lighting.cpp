@@ -10,33 +10,42 @@
 
 // ---- Vectors -------------------------------------------------------------------------------------------------------
 
-static float Dot3(const float a[3], const float b[3]) {
-    return a[0] * b[0] + a[1] * b[1] + a[2] * b[2];
+namespace {
+
+// Four at once.
+struct Vectors {
+    __m128 x, y, z;
+
+    Vectors operator+(const Vectors& other) const { return {x + other.x, y + other.y, z + other.z}; }
+    Vectors operator-(const Vectors& other) const { return {x - other.x, y - other.y, z - other.z}; }
+    Vectors operator-() const { return {-x, -y, -z}; }
+    Vectors operator*(__m128 scale) const { return {x * scale, y * scale, z * scale}; }
+};
+
+}  // namespace
+
+// The same vector four times.
+static Vectors Splat(const float v[3]) {
+    return {_mm_set1_ps(v[0]), _mm_set1_ps(v[1]), _mm_set1_ps(v[2])};
 }
 
-// Scales a vector to length 1, by two Newton steps from a guess at the reciprocal root.
-static void NormalizeFast(float v[3]) {
-    const float x = Dot3(v, v);
-    if (x == 1) {
-        return;
-    }
-    float scale = 0;
-    if (x > 0) {
-        const float y = BitsFloat(0x5F375A00 - (FloatBits(x) >> 1));
-        const float rest = 3 - y * y * x;
-        scale = 0.0625f * y * rest * (12 - rest * rest * (y * y * x));
-    }
-    for (int i = 0; i < 3; ++i) {
-        v[i] *= scale;
-    }
+static __m128 Dot3(const Vectors& a, const Vectors& b) {
+    return a.x * b.x + a.y * b.y + a.z * b.z;
 }
 
-// From a point to a light that isn't infinitely far; the point may be.
-static void FindWayToLight(float out[3], const float point[4], const float light[4]) {
-    const float lightScale = point[3] != 0 ? 1 / light[3] : 0, pointScale = point[3] != 0 ? 1 / point[3] : 1;
-    for (int i = 0; i < 3; ++i) {
-        out[i] = lightScale * light[i] - pointScale * point[i];
-    }
+static __m128 Select(__m128 mask, __m128 ifSet, __m128 other) {
+    return _mm_or_ps(_mm_and_ps(mask, ifSet), _mm_andnot_ps(mask, other));
+}
+
+// What scales vectors to length 1, by the squares of their lengths: two Newton steps from a guess at the reciprocal
+// root. 0 for a vector without length.
+static __m128 InverseLengths(__m128 x) {
+    const __m128 one = _mm_set1_ps(1);
+    const __m128i half = _mm_srli_epi32(_mm_castps_si128(x), 1);
+    const __m128 y = _mm_castsi128_ps(_mm_sub_epi32(_mm_set1_epi32(0x5F375A00), half));
+    const __m128 product = y * y * x, rest = _mm_set1_ps(3) - product;
+    const __m128 scale = _mm_set1_ps(0.0625f) * y * rest * (_mm_set1_ps(12) - rest * rest * product);
+    return Select(_mm_cmpeq_ps(x, one), one, _mm_and_ps(scale, _mm_cmpgt_ps(x, _mm_setzero_ps())));
 }
 
 // ---- Derived values ------------------------------------------------------------------------------------------------
@@ -137,103 +146,133 @@ void UpdateMaterialState(GLContext* context, uint32_t front, uint32_t back) {
     }
 }
 
+// ---- Four vertices -------------------------------------------------------------------------------------------------
+
+namespace {
+
+// What lighting reads of the side of some vertices.
+struct LitVertices {
+    Vectors normal, toViewer;
+    Vectors place;
+    __m128 isNear;  // not infinitely far
+
+    // Of up to four; the last one stands for what is missing.
+    LitVertices(const GLContext* context, int face, const Vertex* vertices, int count) {
+        const auto gather = [=](const float(Vertex::*field)[4], __m128* w) -> Vectors {
+            __m128 rows[4];
+            for (int i = 0; i < 4; ++i) {
+                rows[i] = _mm_loadu_ps(vertices[std::min(i, count - 1)].*field);
+            }
+            _MM_TRANSPOSE4_PS(rows[0], rows[1], rows[2], rows[3]);
+            *w = rows[3];
+            return {rows[0], rows[1], rows[2]};
+        };
+        __m128 w;
+        normal = gather(&Vertex::normal, &w);
+        normal = face == 0 ? normal : -normal;
+        const Vectors eye = gather(&Vertex::eye, &w);
+        const __m128 one = _mm_set1_ps(1);
+        isNear = _mm_cmpneq_ps(w, _mm_setzero_ps());
+        place = eye * Select(isNear, one / w, one);
+        toViewer = {_mm_setzero_ps(), _mm_setzero_ps(), one};
+        if (context->state.lighting.model.localViewer) {
+            toViewer = -eye * InverseLengths(Dot3(eye, eye));
+        }
+    }
+};
+
+// How a light reaches four vertices.
+struct Incidence {
+    float attenuation[4];  // 0: not at all
+    float cosine[4], highlightCosine[4];
+};
+
+}  // namespace
+
+static __m128 DistanceAttenuation(const LightRecord& record, __m128 distance2) {
+    const LightParams& light = *record.params;
+    if (light.linearAttenuation == 0 && light.quadraticAttenuation == 0) {
+        return _mm_set1_ps(record.inverseConstant);
+    }
+    const __m128 d = _mm_sqrt_ps(distance2), linear = _mm_set1_ps(light.linearAttenuation);
+    const __m128 denominator =
+        _mm_set1_ps(light.constantAttenuation) + (_mm_set1_ps(light.quadraticAttenuation) * d + linear) * d;
+    return _mm_and_ps(_mm_cmpneq_ps(denominator, _mm_setzero_ps()), _mm_set1_ps(1) / denominator);
+}
+
+static void WeakenBySpot(const LightRecord& record, const Vectors& toLight, float (&attenuation)[4]) {
+    const __m128 cosines = -Dot3(toLight, Splat(record.spotDirection));
+    for (int i = 0; i < 4; ++i) {
+        attenuation[i] *= cosines[i] < record.cosCutoff ? 0 : LookUpPower(record.spotTable, cosines[i]);
+    }
+}
+
+static Vectors FindHalfVectors(const Vectors& toLight, const Vectors& toViewer) {
+    const Vectors sum = toLight + toViewer;
+    const __m128 squares = Dot3(sum, sum);
+    const __m128 opposite = _mm_cmplt_ps(squares, _mm_set1_ps(1e-8f));  // what is left are roundings
+    return sum * _mm_andnot_ps(opposite, InverseLengths(squares));
+}
+
+static void FindIncidence(const GLContext* context, const LightRecord& record, const LitVertices& vertices,
+                          Incidence* out) {
+    Vectors toLight = Splat(record.direction);
+    __m128 attenuation = _mm_set1_ps(1);
+    if (!record.isDistant) {
+        const float* light = record.params->eyePosition;
+        const Vectors way = Splat(light) * _mm_and_ps(vertices.isNear, _mm_set1_ps(1 / light[3])) - vertices.place;
+        const __m128 distance2 = Dot3(way, way);
+        attenuation = DistanceAttenuation(record, distance2);
+        toLight = way * InverseLengths(distance2);
+    }
+    _mm_storeu_ps(out->attenuation, attenuation);
+    if (record.isSpot) {
+        WeakenBySpot(record, toLight, out->attenuation);
+    }
+    const bool isFixed = record.isDistant && !context->state.lighting.model.localViewer;
+    const Vectors halfVector = isFixed ? Splat(record.halfVector) : FindHalfVectors(toLight, vertices.toViewer);
+    _mm_storeu_ps(out->cosine, Dot3(vertices.normal, toLight));
+    _mm_storeu_ps(out->highlightCosine, Dot3(vertices.normal, halfVector));
+}
+
 // ---- One vertex ----------------------------------------------------------------------------------------------------
 
 // What lighting reads and writes for one side of a vertex.
 struct Side {
     const MaterialParams& material;
     const DerivedMaterial& derived;
-    float normal[3];
     float *color, *secondary;
 };
 
 static Side SideOf(GLContext* context, int face, Vertex* vertex) {
     const LightingState& lighting = context->state.lighting;
     const DerivedMaterial& derived = DeriveMaterial(context, face);
-    const float* n = vertex->normal;
-    if (face == 0) {
-        return {lighting.front, derived, {n[0], n[1], n[2]}, vertex->frontColor, vertex->frontSecondary};
-    }
-    return {lighting.back, derived, {-n[0], -n[1], -n[2]}, vertex->backColor, vertex->backSecondary};
-}
-
-// How a light reaches a vertex.
-struct Incidence {
-    float attenuation;  // 0: not at all
-    float direction[3], halfVector[3];
-};
-
-static float DistanceAttenuation(const LightRecord& record, float distance2) {
-    const LightParams& light = *record.params;
-    if (light.linearAttenuation == 0 && light.quadraticAttenuation == 0) {
-        return record.inverseConstant;
-    }
-    const float d = sqrtf(distance2);
-    const float denominator =
-        light.constantAttenuation + (light.quadraticAttenuation * d + light.linearAttenuation) * d;
-    return denominator == 0 ? 0 : 1 / denominator;
-}
-
-static float SpotAttenuation(const LightRecord& record, const float toLight[3]) {
-    const float cosine = -Dot3(toLight, record.spotDirection);
-    return cosine < record.cosCutoff ? 0 : LookUpPower(record.spotTable, cosine);
-}
-
-static Incidence FindIncidence(const GLContext* context, const LightRecord& record, const Vertex* vertex) {
-    Incidence result = {1, {}, {}};
-    if (record.isDistant) {
-        std::copy_n(record.direction, 3, result.direction);
-    } else {
-        FindWayToLight(result.direction, vertex->eye, record.params->eyePosition);
-        result.attenuation = DistanceAttenuation(record, Dot3(result.direction, result.direction));
-        NormalizeFast(result.direction);
-    }
-    if (record.isSpot) {
-        result.attenuation *= SpotAttenuation(record, result.direction);
-    }
-    const bool localViewer = context->state.lighting.model.localViewer;
-    if (record.isDistant && !localViewer) {
-        std::copy_n(record.halfVector, 3, result.halfVector);
-        return result;
-    }
-    float toViewer[3] = {0, 0, 1};
-    if (localViewer) {
-        for (int i = 0; i < 3; ++i) {
-            toViewer[i] = -vertex->eye[i];
-        }
-        NormalizeFast(toViewer);
-    }
-    for (int i = 0; i < 3; ++i) {
-        result.halfVector[i] = result.direction[i] + toViewer[i];
-    }
-    if (Dot3(result.halfVector, result.halfVector) < 1e-8f) {  // opposite each other: what is left are roundings
-        std::fill_n(result.halfVector, 3, 0.0f);
-    }
-    NormalizeFast(result.halfVector);
-    return result;
+    return face == 0 ? Side{lighting.front, derived, vertex->frontColor, vertex->frontSecondary}
+                     : Side{lighting.back, derived, vertex->backColor, vertex->backSecondary};
 }
 
 static void StoreClamped(float out[4], __m128 color, __m128 largest) {
     _mm_storeu_ps(out, _mm_min_ps(_mm_max_ps(color, _mm_setzero_ps()), largest));
 }
 
-static void LightVertexRGBA(GLContext* context, int face, Vertex* vertex) {
+// The incidence of each light has the vertex at some place.
+static void LightVertexRGBA(GLContext* context, int face, Vertex* vertex, const Incidence* incidences, int at) {
     const Side side = SideOf(context, face, vertex);
     const bool separate = context->state.lighting.model.colorControl != GL_SINGLE_COLOR;
     const __m128 largest = _mm_loadu_ps(context->colorScales.scale);
     __m128 color = _mm_loadu_ps(side.derived.sceneColor), highlight = _mm_setr_ps(0, 0, 0, largest[3]);
     for (int i = 0; i < context->geometry.enabledLightCount; ++i) {
-        const Incidence incidence = FindIncidence(context, *context->geometry.enabledLights[i], vertex);
-        if (incidence.attenuation == 0) {
+        const Incidence& incidence = incidences[i];
+        const float attenuation = incidence.attenuation[at], cosine = incidence.cosine[at];
+        if (attenuation == 0) {
             continue;
         }
         const LitColors& lit = side.derived.lit[i];
-        color += _mm_loadu_ps(lit.ambient) * _mm_set1_ps(incidence.attenuation);
-        const float cosine = Dot3(side.normal, incidence.direction);
+        color += _mm_loadu_ps(lit.ambient) * _mm_set1_ps(attenuation);
         if (cosine > 0) {
-            const float power = LookUpPower(side.derived.shininessTable, Dot3(side.normal, incidence.halfVector));
-            color += _mm_loadu_ps(lit.diffuse) * _mm_set1_ps(cosine * incidence.attenuation);
-            (separate ? highlight : color) += _mm_loadu_ps(lit.specular) * _mm_set1_ps(power * incidence.attenuation);
+            const float power = LookUpPower(side.derived.shininessTable, incidence.highlightCosine[at]);
+            color += _mm_loadu_ps(lit.diffuse) * _mm_set1_ps(cosine * attenuation);
+            (separate ? highlight : color) += _mm_loadu_ps(lit.specular) * _mm_set1_ps(power * attenuation);
         }
     }
     StoreClamped(side.color, color, largest);
@@ -243,25 +282,25 @@ static void LightVertexRGBA(GLContext* context, int face, Vertex* vertex) {
 }
 
 // The materials follow the colour that was current when the vertex was given.
-static void LightVertexTracked(GLContext* context, int face, Vertex* vertex) {
+static void LightVertexTracked(GLContext* context, int face, Vertex* vertex, const Incidence* incidences, int at) {
     const float* color = vertex->generic[GenericColor];
     if (memcmp(color, context->geometry.trackedColor, sizeof vertex->generic[0]) != 0) {
         TrackColor(context, color);
     }
-    LightVertexRGBA(context, face, vertex);
+    LightVertexRGBA(context, face, vertex, incidences, at);
 }
 
-static void LightVertexIndex(GLContext* context, int face, Vertex* vertex) {
+static void LightVertexIndex(GLContext* context, int face, Vertex* vertex, const Incidence* incidences, int at) {
     const Side side = SideOf(context, face, vertex);
     float diffuse = 0, specular = 0;
     for (int i = 0; i < context->geometry.enabledLightCount; ++i) {
         const LightRecord& record = *context->geometry.enabledLights[i];
-        const Incidence incidence = FindIncidence(context, record, vertex);
-        const float cosine = Dot3(side.normal, incidence.direction);
+        const Incidence& incidence = incidences[i];
+        const float attenuation = incidence.attenuation[at], cosine = incidence.cosine[at];
         if (cosine > 0) {
-            const float power = LookUpPower(side.derived.shininessTable, Dot3(side.normal, incidence.halfVector));
-            diffuse += cosine * record.diffuseLuminance * incidence.attenuation;
-            specular += power * record.specularLuminance * incidence.attenuation;
+            const float power = LookUpPower(side.derived.shininessTable, incidence.highlightCosine[at]);
+            diffuse += cosine * record.diffuseLuminance * attenuation;
+            specular += power * record.specularLuminance * attenuation;
         }
     }
     const MaterialParams& material = side.material;
@@ -271,17 +310,39 @@ static void LightVertexIndex(GLContext* context, int face, Vertex* vertex) {
     side.color[0] = specular >= 1 ? material.specularIndex : std::min(index, material.specularIndex);
 }
 
-// ---- Fog of colour indexes -----------------------------------------------------------------------------------------
-
+// Fog of colour indexes.
 static void FogVertexIndex(GLContext* context, int face, Vertex* vertex) {
     float& index = face == 0 ? vertex->frontColor[0] : vertex->backColor[0];
     const float last = float((1u << context->visual.colorBits) - 1);
     index = std::min(index + (1 - vertex->fog) * context->state.fog.index, last);
 }
 
-static void LightVertexIndexFog(GLContext* context, int face, Vertex* vertex) {
-    LightVertexIndex(context, face, vertex);
+static void LightVertexIndexFog(GLContext* context, int face, Vertex* vertex, const Incidence* incidences, int at) {
+    LightVertexIndex(context, face, vertex, incidences, at);
     FogVertexIndex(context, face, vertex);
+}
+
+// ---- Runs ----------------------------------------------------------------------------------------------------------
+
+template <void Light(GLContext*, int face, Vertex*, const Incidence*, int at)>
+static void LightRun(GLContext* context, int face, Vertex* vertices, int count) {
+    const GeometryState& geometry = context->geometry;
+    for (; count > 0; vertices += 4, count -= 4) {
+        const LitVertices four(context, face, vertices, count);
+        Incidence incidences[MaxLights];
+        for (int i = 0; i < geometry.enabledLightCount; ++i) {
+            FindIncidence(context, *geometry.enabledLights[i], four, &incidences[i]);
+        }
+        for (int i = 0; i < std::min(count, 4); ++i) {
+            Light(context, face, vertices + i, incidences, i);
+        }
+    }
+}
+
+static void FogRunIndex(GLContext* context, int face, Vertex* vertices, int count) {
+    for (int i = 0; i < count; ++i) {
+        FogVertexIndex(context, face, vertices + i);
+    }
 }
 
 // ---- Validation ----------------------------------------------------------------------------------------------------
@@ -292,12 +353,12 @@ static void PickLightingProc(GLContext* context) {
     const uint32_t fogged = RMF_VERTEX_FOG | RMF_SMOOTH;
     const bool fogIndex =
         !rgba && (context->validation.rasterModes & fogged) == fogged && context->renderMode == GL_RENDER;
-    procs.lightFull = !on ? LightingProc(Nop) : rgba ? LightVertexRGBA : LightVertexIndex;
+    procs.lightFull = !on ? LightingProc(Nop) : rgba ? LightRun<LightVertexRGBA> : LightRun<LightVertexIndex>;
     const bool tracked = on && rgba && context->state.enable.bits & EnableColorMaterial;
-    procs.light = tracked     ? LightVertexTracked
+    procs.light = tracked     ? LightRun<LightVertexTracked>
                   : !fogIndex ? procs.lightFull
-                  : on        ? LightVertexIndexFog
-                              : FogVertexIndex;
+                  : on        ? LightRun<LightVertexIndexFog>
+                              : FogRunIndex;
     if (!on && !fogIndex) {  // finished vertices need no colour of their own
         NeedMasks& needs = context->geometry.needs;
         for (uint32_t* mask : {&needs.front, &needs.back}) {

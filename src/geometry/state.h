@@ -56,7 +56,7 @@ struct NeedMasks {
 };
 
 using VertexProc = void (*)(GLContext*, Vertex*);
-using LightingProc = void (*)(GLContext*, int face, Vertex*);
+using LightingProc = void (*)(GLContext*, int face, Vertex* first, int count);
 using TexGenProc = void (*)(GLContext*, int unit, Vertex*);
 using PointProc = void (*)(GLContext*, Vertex*);
 using LineProc = void (*)(GLContext*, Vertex*, Vertex*);

@@ -154,6 +154,18 @@ static void TransformNormals(GLContext* context, Vertex* vertices, int count) {
     }
 }
 
+// Computes the colours of a side that vertices still lack.
+static void FinishColors(GLContext* context, int face, Vertex* vertices, int count, VertexFlag color) {
+    for (int end, i = 0; i < count; i = end + 1) {
+        for (end = i; end < count && !(vertices[end].flags & color); ++end) {
+            vertices[end].flags |= color;
+        }
+        if (end > i) {
+            context->geometry.procs.light(context, face, vertices + i, end - i);
+        }
+    }
+}
+
 void FinishRun(GLContext* context, Vertex* vertices, int count, uint32_t needs) {
     if (needs & VertexEyePosition) {
         FindEyePositions(context, vertices, count);
@@ -162,6 +174,12 @@ void FinishRun(GLContext* context, Vertex* vertices, int count, uint32_t needs) 
         TransformNormals(context, vertices, count);
     }
     for (Vertex* vertex = vertices; vertex < vertices + count; ++vertex) {
-        FinishVertex(context, vertex, needs);
+        FinishVertex(context, vertex, needs & ~uint32_t(VertexFrontColor | VertexBackColor));
+    }
+    if (needs & VertexFrontColor) {
+        FinishColors(context, 0, vertices, count, VertexFrontColor);
+    }
+    if (needs & VertexBackColor) {
+        FinishColors(context, 1, vertices, count, VertexBackColor);
     }
 }

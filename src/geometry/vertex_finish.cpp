@@ -36,10 +36,10 @@ void ComputeMissing(GLContext* context, Vertex* vertex, uint32_t missing) {
         procs.texCoords(context, vertex);
     }
     if (missing & VertexFrontColor) {
-        procs.light(context, 0, vertex);
+        procs.light(context, 0, vertex, 1);
     }
     if (missing & VertexBackColor) {
-        procs.light(context, 1, vertex);
+        procs.light(context, 1, vertex, 1);
     }
     vertex->flags |= missing;
 }
