@@ -108,16 +108,16 @@ template <class Function> static void ForEachOtherWindow(const DrawableBuffers* 
 }
 
 // Pbuffers lie nowhere on the screen, and leave it to a window.
-static bool HasScreenForItself(const DrawableBuffers* buffers) {
+static bool GetsScreenForItself(DrawableBuffers* buffers) {
     bool alone = !IsPbuffer(buffers->owner->window);
     ForEachOtherWindow(buffers, [&](DrawableBuffers* other) { alone &= IsPbuffer(other->owner->window); });
-    return alone;
+    return alone && ChooseExclusiveFlipMode(buffers);
 }
 
 static bool CreatePrimary(DrawableBuffers* buffers) {
     Visual& visual = buffers->visual;
     bool created = false;
-    if (HasScreenForItself(buffers) && ChooseExclusiveFlipMode(buffers)) {
+    if (GetsScreenForItself(buffers)) {
         created = HasStereoPair(visual) && TryPrimary(buffers, StereoFlipChain);
         visual.stereoActive = created || Config.stereoMode != 1 ? visual.stereoActive : 0;
         created = created || TryPrimary(buffers, FlipChain);
@@ -260,11 +260,17 @@ static void FreePrimaryBuffer(BufferRecord* record, DrawableBuffers* buffers) {
 }
 
 // The primary surface is lost, or of the wrong kind for a new window. All windows of the process show themselves on the
-// new one; meanwhile they draw into nothing.
+// new one; meanwhile they draw into nothing. Pbuffers draw on, unless their own surfaces are lost with it.
 static void ReplacePrimary(DrawableBuffers* buffers) {
+    const bool allLost = Primary.surface->IsLost() != DD_OK;
+    const auto reset = [allLost](DrawableBuffers* other) {
+        if (allLost || !IsPbuffer(other->owner->window)) {
+            ResetAttachedContexts(other);
+        }
+    };
     DrawableBuffers* flipping = nullptr;
     ForEachOtherWindow(buffers, [&](DrawableBuffers* other) {
-        ResetAttachedContexts(other);
+        reset(other);
         if (ExclusiveFlipMode(other)) {
             DetachFlipSurfaces(other);
             flipping = other;
@@ -276,11 +282,17 @@ static void ReplacePrimary(DrawableBuffers* buffers) {
     show(buffers);
     ForEachOtherWindow(buffers, [&](DrawableBuffers* other) {
         show(other);
-        ResetAttachedContexts(other);  // which may have taken up that there is none
+        reset(other);  // which may have taken up that there is none
     });
     if (flipping) {
         ValidateDrawableBuffers(flipping);  // which needs a back buffer of its own
     }
+}
+
+// Whether the primary surface can't serve a drawable: it is lost, or of the wrong kind for a window.
+static bool IsPrimaryUnfit(DrawableBuffers* buffers) {
+    const bool wrongKind = !IsPbuffer(buffers->owner->window) && (ExclusiveFlipWindow || GetsScreenForItself(buffers));
+    return wrongKind || Primary.surface->IsLost() != DD_OK;
 }
 
 void InstallPrimaryBufferProcs(DrawableBuffers* buffers) {
@@ -291,8 +303,7 @@ void InstallPrimaryBufferProcs(DrawableBuffers* buffers) {
     front->release = FreePrimaryBuffer;
     buffers->visual.stereoActive = 0;
     const GlobalLock globalLock;
-    const bool unfit = !IsPbuffer(buffers->owner->window) && (ExclusiveFlipWindow || HasScreenForItself(buffers));
-    if (Primary.surface && (unfit || Primary.surface->IsLost() != DD_OK)) {
+    if (Primary.surface && IsPrimaryUnfit(buffers)) {
         ReplacePrimary(buffers);
     } else if (Primary.surface || CreatePrimary(buffers)) {
         ShowOnPrimary(buffers);

@@ -2,7 +2,10 @@
 #include <GL/wglext.h>
 
 #include <algorithm>
+#include <functional>
+#include <optional>
 
+#include "support/second_thread.h"
 #include "support/test_window.h"
 
 namespace {
@@ -18,6 +21,12 @@ struct FlipTest : testing::Test {
         glClearColor(red, green, 0, 1);
         glClear(GL_COLOR_BUFFER_BIT | GL_DEPTH_BUFFER_BIT | GL_STENCIL_BUFFER_BIT);
         EXPECT_TRUE(SwapBuffers(window.dc));
+    }
+
+    static HDC CreatePbuffer(const TestWindow& window) {
+        const auto create = ExtensionProc<PFNWGLCREATEPBUFFERARBPROC>("wglCreatePbufferARB");
+        const auto getDC = ExtensionProc<PFNWGLGETPBUFFERDCARBPROC>("wglGetPbufferDCARB");
+        return getDC(create(window.dc, GetPixelFormat(window.dc), 64, 64, nullptr));
     }
 };
 
@@ -129,10 +138,9 @@ TEST_F(FlipTest, EndsBesideAnotherWindow) {
 // Pbuffers lie nowhere on the screen.
 TEST_F(FlipTest, GoesOnBesidePbuffers) {
     TestWindow window(WholeScreen);
-    const auto create = ExtensionProc<PFNWGLCREATEPBUFFERARBPROC>("wglCreatePbufferARB");
-    const auto getDC = ExtensionProc<PFNWGLGETPBUFFERDCARBPROC>("wglGetPbufferDCARB");
-    HDC pbuffer = getDC(create(window.dc, 6, 64, 64, nullptr));
+    HDC pbuffer = CreatePbuffer(window);
     HGLRC context = wglCreateContext(pbuffer);
+    ASSERT_TRUE(context);
     for (int frame = 0; frame < 6; ++frame) {
         if (frame >= 3) {  // the program left the screen and came back
             Sim::Deliver(window.window, WM_ACTIVATEAPP, frame != 3);
@@ -147,6 +155,37 @@ TEST_F(FlipTest, GoesOnBesidePbuffers) {
         EXPECT_EQ(Sim::CallCount("IDirectDrawSurface7::Flip") - flips, frame != 3);
         EXPECT_EQ(Sim::ScreenPixel(20, 20), frame % 2 ? 0xFFFF00u : 0xFF0000u);
     }
+}
+
+// Another thread draws in one while windows get the screen and give it back.
+TEST_F(FlipTest, LeavesPbuffersTheirPictures) {
+    TestWindow window(WholeScreen);
+    HDC pbuffer = CreatePbuffer(window);
+    HGLRC context = wglCreateContext(pbuffer);
+    ASSERT_TRUE(context);
+    SecondThread thread;
+    thread.Do([&] { EXPECT_TRUE(wglMakeCurrent(pbuffer, context)); });
+    std::optional<TestWindow> other;
+    const auto resize = [&](int width) { SetWindowPos(window.window, nullptr, 0, 0, width, 768, SWP_NOMOVE); };
+    const std::function<void()> changes[] = {
+        [&] {
+            other.emplace(WindowOptions{.client = {400, 50, 500, 150}, .className = "Other"});
+        },
+        [&] { other.reset(); },
+        [&] { resize(1000); },
+        [&] { resize(1024); },
+    };
+    for (const auto& change : changes) {
+        thread.Do([] {
+            glClear(GL_COLOR_BUFFER_BIT);
+            glFinish();
+            glRectf(-1, -1, 1, 1);
+        });
+        change();
+        thread.Do([&] { EXPECT_EQ(ReadPixel(9, 9) & 0xFFFFFF, 0xFFFFFFu) << &change - changes; });
+    }
+    EXPECT_EQ(Sim::FindSurface(Surface::Primary).caps & 0x18, 0x18u);  // the window flips again
+    thread.Do([] { wglMakeCurrent(nullptr, nullptr); });
 }
 
 TEST_F(FlipTest, MayEndWithTheLibrary) {

@@ -147,6 +147,14 @@ TEST_P(PbufferImages, FollowTheScreen) {
     EXPECT_TRUE(wglDeleteContext(context));
 }
 
+TEST_P(PbufferImages, StayWhenTheWindowChanges) {
+    On(gl.create(window.dc, 6, 64, 64, nullptr), [&] {
+        Fill(0, 0, 64, 64, Red);
+        SetWindowPos(window.window, nullptr, 0, 0, 100, 100, SWP_NOMOVE);
+        EXPECT_EQ(ReadPixel(8, 8) & 0xFFFFFF, Red);
+    });
+}
+
 TEST_P(PbufferImages, AreAsLargeAsAsked) {
     Sim::ChangeScreenMode(640, 480, Sim::ScreenFormat::Xrgb8888);
     HPBUFFERARB pbuffer = gl.create(window.dc, 6, 512, 512, AsTexture);
