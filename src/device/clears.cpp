@@ -457,14 +457,6 @@ void HwClearDepth(SwDepthBuffer* buffer) {
 
 // ---- glClear -------------------------------------------------------------------------------------------------------
 
-// Whether another program had the screen meanwhile. Another window of this process may have made the front buffer anew
-// already.
-static bool CanRestoreSurfaces(DrawableBuffers* buffers) {
-    const DrawableLock lock(buffers);
-    const auto isLost = [](const BufferRecord& record) { return record.surface && record.surface->IsLost() != DD_OK; };
-    return (isLost(buffers->front) || isLost(buffers->back)) && !SurfacesAreTaken();
-}
-
 void BeginClears(GLContext* context) {
     PrepareOperation(context);
     TakeUpNewBuffers(context);
@@ -474,10 +466,8 @@ void BeginClears(GLContext* context) {
 
 void PrepareHwClear(GLContext* context, GLbitfield mask) {
     const CommandQueue& queue = context->device.queue;
-    // At the frame's end it would be too late for what is drawn now. Some programs leave the colours as they are.
-    const bool frameStarts = mask & GL_COLOR_BUFFER_BIT || queue.cursor == queue.base;
-    if (frameStarts && CanRestoreSurfaces(context->buffers.drawable)) {
-        RestoreDrawableSurfaces(context->buffers.drawable);
+    if (mask & GL_COLOR_BUFFER_BIT || queue.cursor == queue.base) {  // some programs leave the colours as they are
+        RestoreLostSurfaces(context);
     }
     BeginClears(context);
 }

@@ -190,6 +190,10 @@ bool ValidateDrawableBuffers(DrawableBuffers* buffers);
 // The same after the display mode changed or another program had the screen; and brings the contexts on it back in
 // step. Takes the process lock, which comes before the drawable's.
 void RestoreDrawableSurfaces(DrawableBuffers* buffers);
+// Does so when they are lost; at a frame's end it would be too late for what was drawn.
+void RestoreLostSurfaces(GLContext* context);
+// Has the next drawing call look for lost surfaces.
+void StartFrame(GLContext* context);
 // After a change of the viewport or the scissor box: also takes up a window that was resized meanwhile.
 void HwApplyViewport(GLContext* context);
 // Give a new drawable its buffers, which get their storage at the first validation; and take them away.

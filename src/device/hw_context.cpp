@@ -159,6 +159,7 @@ bool MakeCurrentHw(GLContext* context) {
     GLContext* former = GetCurrentContext();
     SetCurrentContext(context);
     MarkDirty(context, DIRTY_BUFFERS);
+    device.frameStarts = false;  // the drawable doesn't know the context yet
     device.window = context->allocator.owner->drawable->window;
     MakeCurrentGeneric(context);
     if (!device.engineReady) {
@@ -187,6 +188,7 @@ bool MakeCurrentHw(GLContext* context) {
     ReapplyDepthRange(context);
     ApplyCopiedState(context);
     ValidatePending(context);
+    StartFrame(context);
 
     StereoMakeCurrent();
     return true;

@@ -54,3 +54,23 @@ void RestoreDrawableSurfaces(DrawableBuffers* buffers) {
         current->procs.finishEngine(current);
     }
 }
+
+// Whether another program had the screen meanwhile. Another window of this process may have made the front buffer anew
+// already.
+static bool CanRestoreSurfaces(DrawableBuffers* buffers) {
+    const DrawableLock lock(buffers);
+    const auto isLost = [](const BufferRecord& record) { return record.surface && record.surface->IsLost() != DD_OK; };
+    return (isLost(buffers->front) || isLost(buffers->back)) && !SurfacesAreTaken();
+}
+
+void RestoreLostSurfaces(GLContext* context) {
+    context->device.frameStarts = false;
+    if (CanRestoreSurfaces(context->buffers.drawable)) {
+        RestoreDrawableSurfaces(context->buffers.drawable);
+    }
+}
+
+void StartFrame(GLContext* context) {
+    context->device.frameStarts = true;
+    MarkDirty(context, 0);
+}

@@ -162,6 +162,7 @@ struct DeviceState {
     uint32_t plainEnable1;             // REG_ENABLE1 as the settings have it, without the application's state
     bool fullStateRequest;             // the engine may have lost its state: send all of it with the next primitive
     bool dropQueue;                    // the surfaces that queued commands name are gone
+    bool frameStarts;                  // the next drawing call looks for lost surfaces
     bool coarseZOn, stereoOn;
     bool coarseZValid;      // the coarse depth buffer describes the depth buffer: clears keep it so
     bool directVertexMode;  // the write limit is the configured block, not the slot's end

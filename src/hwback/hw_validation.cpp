@@ -136,6 +136,9 @@ static bool DriverWorksOnVertices(const GLContext* context) {
 
 // Each part runs when one of its groups of state changed, and may mark groups for the parts behind it.
 void ValidateHwState(GLContext* context) {
+    if (context->device.frameStarts && context->validation.beginState != InsideBegin) {
+        RestoreLostSurfaces(context);
+    }
     const SharedTexturesLock lock(context);
     TakeUpNewBuffers(context);
     ValidationState& validation = context->validation;

@@ -320,6 +320,9 @@ BOOL WINAPI DrvSwapBuffers(HDC dc) {
     }
     drawable->dc = dc;
     const bool presented = drawable->swap(drawable);
+    if (GetCurrentContext()->buffers.drawable == &drawable->buffers) {
+        StartFrame(GetCurrentContext());
+    }
     DrawableLock lock(&drawable->buffers);
     drawable->swapRegion->rdh.nCount = 0;
     return presented;

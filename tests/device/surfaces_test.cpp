@@ -456,6 +456,29 @@ TEST(Surfaces, AreThereForTheFirstFrameAfterAnotherProgramHadTheScreen) {
     EXPECT_EQ(second.ScreenPixel(9, 9), 0x00FF00u);
 }
 
+// A program may as well paint over all that was there.
+TEST(Surfaces, AreThereForTheFirstFrameWithoutAClear) {
+    const TestWindow window;
+    const auto paint = [&](float red, bool takeContext) {
+        if (takeContext) {
+            EXPECT_TRUE(wglMakeCurrent(window.dc, window.context));
+        }
+        glColor3f(red, 1, 0);
+        glRectf(-1, -1, 1, 1);
+        EXPECT_TRUE(SwapBuffers(window.dc));
+        if (takeContext) {
+            wglMakeCurrent(nullptr, nullptr);
+        }
+        return window.ScreenPixel(9, 9);
+    };
+    for (const bool takeContext : {false, true}) {
+        EXPECT_EQ(paint(1, takeContext), 0xFFFF00u);
+        Sim::SetScreenOwnedByOther(true);
+        Sim::SetScreenOwnedByOther(false);
+        EXPECT_EQ(paint(0, takeContext), 0x00FF00u);
+    }
+}
+
 // ---- Surfaces that can't be had ------------------------------------------------------------------------------------
 
 constexpr long OutOfVideoMemory = long(0x8876017C), Unsupported = long(0x80004001);
