@@ -153,6 +153,7 @@ static void SetFrontAddress(DrawableBuffers* buffers) {
 // Makes the primary surface the drawable's front buffer.
 static void ShowOnPrimary(DrawableBuffers* buffers) {
     buffers->front.surface = Primary.surface;
+    buffers->mask |= MaskFront;
     FollowPrimary(&buffers->front);
     SetFrontAddress(buffers);
     if (ExclusiveFlipMode(buffers)) {
@@ -164,6 +165,7 @@ static void ShowOnPrimary(DrawableBuffers* buffers) {
 
 // Without a primary surface a window still has a format, and draws into nothing.
 static void ShowNowhere(DrawableBuffers* buffers) {
+    buffers->mask &= ~uint32_t(MaskFront);  // the engine would draw where the former one was
     buffers->front.width = buffers->width;
     buffers->front.height = buffers->height;
     SetBufferFormat(&buffers->front, std::max(buffers->visual.colorBits, 8));
@@ -310,4 +312,17 @@ void InstallPrimaryBufferProcs(DrawableBuffers* buffers) {
     } else {
         ShowNowhere(buffers);
     }
+}
+
+static bool ShowsNowhere(const DrawableBuffers* buffers) {
+    const BufferRecord& front = buffers->front;
+    return front.release == FreePrimaryBuffer && !front.surface && !IsPbuffer(buffers->owner->window);
+}
+
+bool CanShowAgain(DrawableBuffers* buffers) {
+    if (!ShowsNowhere(buffers) || SurfacesAreTaken()) {
+        return false;
+    }
+    const GlobalLock globalLock;  // another window may be about to make one for all
+    return ShowsNowhere(buffers) && (Primary.surface || TryPrimary(buffers, Windowed));
 }

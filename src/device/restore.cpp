@@ -65,7 +65,7 @@ static bool CanRestoreSurfaces(DrawableBuffers* buffers) {
 
 void RestoreLostSurfaces(GLContext* context) {
     context->device.frameStarts = false;
-    if (CanRestoreSurfaces(context->buffers.drawable)) {
+    if (CanRestoreSurfaces(context->buffers.drawable) || CanShowAgain(context->buffers.drawable)) {
         RestoreDrawableSurfaces(context->buffers.drawable);
     }
 }

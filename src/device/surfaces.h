@@ -14,6 +14,8 @@ IDirectDraw7* GetPrimaryDDraw();
 // ---- The primary surface -------------------------------------------------------------------------------------------
 
 void InstallPrimaryBufferProcs(DrawableBuffers* buffers);
+// Whether there is a primary surface for a window that had to do without one. Tries once, and doesn't wait.
+bool CanShowAgain(DrawableBuffers* buffers);
 
 // ---- Surfaces ------------------------------------------------------------------------------------------------------
 

@@ -483,6 +483,32 @@ TEST(Surfaces, AreThereForTheFirstFrameWithoutAClear) {
 
 constexpr long OutOfVideoMemory = long(0x8876017C), Unsupported = long(0x80004001);
 
+// A locked session keeps the screen for a while. Windows with one buffer draw straight to it.
+TEST(Surfaces, ComeBackWithTheScreen) {
+    const TestWindow window, single({.client = {400, 50, 500, 150}, .className = "Single", .pixelFormat = 5});
+    const auto drawFrames = [&](float red) {
+        for (const TestWindow* current : {&window, &single}) {
+            wglMakeCurrent(current->dc, current->context);
+            glClearColor(red, 1, 0, 1);
+            glClear(GL_COLOR_BUFFER_BIT);
+            SwapBuffers(current->dc);
+        }
+    };
+    drawFrames(1);
+    Sim::SetScreenOwnedByOther(true);
+    Sim::SetScreenOwnedByOther(false);
+    Sim::Fail("IDirectDraw7::CreateSurface", 0, -1, Unsupported);
+    const uint32_t start = Sim::Clock();
+    for (int frame = 0; frame < 5; ++frame) {
+        drawFrames(1);
+    }
+    EXPECT_LE(Sim::Clock() - start, 10000u);  // waits for it once
+    Sim::StopFailing("IDirectDraw7::CreateSurface");
+    drawFrames(0);
+    EXPECT_EQ(window.ScreenPixel(9, 9), 0x00FF00u);
+    EXPECT_EQ(single.ScreenPixel(9, 9), 0x00FF00u);
+}
+
 TEST(SurfacesDeathTest, EndTheProcessWithoutVideoMemory) {
     testing::FLAGS_gtest_death_test_style = "threadsafe";
     EXPECT_EXIT(
