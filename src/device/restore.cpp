@@ -65,6 +65,10 @@ static bool CanRestoreSurfaces(DrawableBuffers* buffers) {
 
 void RestoreLostSurfaces(GLContext* context) {
     context->device.frameStarts = false;
+    const DrawableBuffers* drawable = context->buffers.drawable;
+    if (!drawable->width && drawable->owner->width) {  // there was no memory for its buffers
+        HwApplyViewport(context);
+    }
     if (CanRestoreSurfaces(context->buffers.drawable) || CanShowAgain(context->buffers.drawable)) {
         RestoreDrawableSurfaces(context->buffers.drawable);
     }

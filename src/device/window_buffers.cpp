@@ -132,13 +132,23 @@ void ResetAttachedContexts(DrawableBuffers* buffers) {
     BuffersRevalidated = true;
 }
 
+// Neither video nor system memory is left for a buffer: nothing is drawn, as in a window without a size, until a frame
+// begins with memory for it.
+static void CloseWindowArea(DrawableBuffers* buffers) {
+    buffers->width = buffers->height = 0;
+    for (WglContextRecord* record = buffers->owner->attached; record; record = record->nextOnDrawable) {
+        record->resized = true;
+    }
+}
+
 static bool UpdateBuffers(DrawableBuffers* buffers) {
     const Visual& visual = buffers->visual;
     uint32_t mask = 0;
-    bool ok = true;
+    bool ok = true, haveMemory = true;
     auto update = [&](BufferRecord* record, uint32_t bit) {
         const BufferUpdate result = record->update(record, buffers);
         ok &= result != BufferUpdate::Failed;
+        haveMemory &= result != BufferUpdate::Failed || record == &buffers->front;
         mask |= result == BufferUpdate::Done ? bit : 0;
     };
     update(&buffers->front, MaskFront);
@@ -167,6 +177,9 @@ static bool UpdateBuffers(DrawableBuffers* buffers) {
         update(&buffers->stencil, MaskStencil);
     }
     buffers->mask = mask;
+    if (!haveMemory) {
+        CloseWindowArea(buffers);
+    }
     return ok;
 }
 

@@ -542,6 +542,29 @@ TEST(Surfaces, FallBackToSystemMemory) {
     EXPECT_FALSE(SwapBuffers(window.dc));  // there is no screen either
 }
 
+TEST(Surfaces, MayHaveNoMemoryForAWhile) {
+    TestWindow window;
+    const auto drawFrame = [&] {
+        glClear(GL_COLOR_BUFFER_BIT | GL_DEPTH_BUFFER_BIT | GL_STENCIL_BUFFER_BIT | GL_ACCUM_BUFFER_BIT);
+        glRectf(-1, -1, 1, 1);
+        glAccum(GL_LOAD, 1);
+        glAccum(GL_RETURN, 1);
+        ReadPixel(9, 9);
+        SwapBuffers(window.dc);
+    };
+    glEnable(GL_DEPTH_TEST);
+    Sim::Fail("IDirectDraw7::CreateSurface", 1, -1, Unsupported);  // the screen itself can be had
+    Sim::Fail("GlobalAlloc", 0, -1);
+    SetWindowPos(window.window, nullptr, 0, 0, 300, 300, SWP_NOMOVE);
+    drawFrame();
+    drawFrame();
+    Sim::StopFailing("IDirectDraw7::CreateSurface");
+    Sim::StopFailing("GlobalAlloc");
+    drawFrame();
+    EXPECT_EQ(window.ScreenPixel(0, 299), 0xFFFFFFu);
+    EXPECT_EQ(window.ScreenPixel(255, 44), 0xFFFFFFu);
+}
+
 // By another thread, while the processor works on them.
 TEST(Surfaces, AreMeasuredAnewEachTimeInSystemMemory) {
     Sim::Fail("IDirectDraw7::CreateSurface", 2, -1, Unsupported);
