@@ -29,6 +29,8 @@ int WaitProcess(int processId);
 // answer where the function answers an error code, else the last error to leave; 0 takes the function's usual one.
 void Fail(std::string_view function, int skip = 0, int times = 1, long error = 0);
 void StopFailing(std::string_view function);
+// Has something happen once, right before a call of such a function, after `skip` others.
+void Before(std::string_view function, int skip, std::function<void()> event);
 // Calls of a system function so far; counted for every function that can be made to fail.
 int CallCount(std::string_view function);
 

@@ -15,6 +15,7 @@ struct Function {
     std::atomic<int> calls = 0, times = 0;
     int skip = 0;
     long error = 0;
+    std::function<void()> before;  // happens in place of a failure
 };
 
 // Used until the last moment of the process, so none of it is ever destroyed.
@@ -70,13 +71,18 @@ bool MethodFails(const char* interface, const char* name, long* error) {
     if (!function.times) {
         return false;
     }
-    std::lock_guard guard(TheRecords().mutex);
+    std::unique_lock guard(TheRecords().mutex);
     if (function.skip > 0) {
         --function.skip;
         return false;
     }
     if (function.times > 0) {
         --function.times;
+    }
+    if (const auto before = std::exchange(function.before, nullptr)) {
+        guard.unlock();
+        before();
+        return false;
     }
     if (error && function.error) {
         *error = function.error;
@@ -121,6 +127,14 @@ void Sim::Fail(std::string_view function, int skip, int times, long error) {
     found.skip = skip;
     found.times = times;
     found.error = error;
+    found.before = nullptr;
+}
+
+void Sim::Before(std::string_view function, int skip, std::function<void()> event) {
+    Fail(function, skip);
+    Records& records = TheRecords();
+    std::lock_guard guard(records.mutex);
+    Find(records, function).before = std::move(event);
 }
 
 void Sim::StopFailing(std::string_view function) {

@@ -85,7 +85,8 @@ IDirectDrawSurface7* CreateSurface(DrawableBuffers* buffers, DDSURFACEDESC2* des
     return CheckDDraw(result, text) ? surface : nullptr;
 }
 
-// Takes over a new surface: notes where it lies, and fills it with a byte.
+// Takes over a new surface: notes where it lies, and fills it with a byte. Without a number of bits it asks the
+// surface.
 static bool DescribeSurface(BufferRecord* record, IDirectDrawSurface7* surface, int bits, int fillByte,
                             const char* lockText, const char* unlockText) {
     record->surface = surface;
@@ -93,7 +94,7 @@ static bool DescribeSurface(BufferRecord* record, IDirectDrawSurface7* surface, 
     if (!CheckDDraw(surface->Lock(nullptr, &description, DDLOCK_WAIT, nullptr), lockText)) {
         return false;
     }
-    SetBufferFormat(record, bits);
+    SetBufferFormat(record, bits ? bits : int(description.ddpfPixelFormat.dwRGBBitCount));
     record->pitchBytes = description.lPitch;
     record->address = static_cast<uint8_t*>(description.lpSurface);
     if (fillByte >= 0) {
@@ -131,7 +132,7 @@ bool VynCreateDDrawSurface(DrawableBuffers* buffers, BufferRecord* record) {
         description.dwReserved = 5;
     }
     IDirectDrawSurface7* surface = CreateSurface(buffers, &description, "VynCreateDDrawSurface(): CreateSurface ()");
-    const int bits = record == &buffers->stencil ? 8 : buffers->front.bits;
+    const int bits = record == &buffers->stencil ? 8 : 0;
     return surface && DescribeSurface(record, surface, bits, fillByte, "VynCreateDDrawSurface(): Lock()",
                                       "VynCreateDDrawSurface(): Unlock()");
 }

@@ -206,6 +206,12 @@ static bool MakeWindowBuffers(DrawableBuffers* buffers) {
     return ok;
 }
 
+// The display mode may change between its query and the last surface.
+static bool AreOfOneMode(const DrawableBuffers* buffers) {
+    const int bits = buffers->visual.colorBits;
+    return buffers->front.bits == bits && (!buffers->back.surface || buffers->back.bits == bits);
+}
+
 bool ValidateDrawableBuffers(DrawableBuffers* buffers) {
     GlobalLock globalLock;
     DrawableLock lock(buffers);
@@ -217,8 +223,7 @@ bool ValidateDrawableBuffers(DrawableBuffers* buffers) {
     }
     buffers->imageLost |= buffers->back.address != nullptr;
     bool ok = MakeWindowBuffers(buffers);
-    // The display mode may change between its query and the first surface.
-    for (int tries = 0; tries < 3 && buffers->front.bits != buffers->visual.colorBits; ++tries) {
+    for (int tries = 0; tries < 3 && !AreOfOneMode(buffers); ++tries) {
         ok = MakeWindowBuffers(buffers);
     }
     return ok;

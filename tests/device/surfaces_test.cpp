@@ -109,6 +109,19 @@ TEST(Surfaces, ChangeUnderTwoThreads) {
     second.join();
 }
 
+// Which changes between the screen's surface and the back buffer.
+TEST(Surfaces, AreOfOneDisplayMode) {
+    TestWindow window;
+    glClear(GL_COLOR_BUFFER_BIT);
+    Sim::Before("IDirectDraw7::CreateSurface", 1, [] { Sim::SetScreen(1024, 768, Sim::ScreenFormat::Rgb565); });
+    SetWindowPos(window.window, nullptr, 0, 0, 300, 300, SWP_NOMOVE);
+    glColor3f(0, 1, 0);
+    glRectf(-1, -1, 1, 1);
+    SwapBuffers(window.dc);
+    EXPECT_EQ(window.ScreenPixel(0, 299), 0x00FF00u);
+    EXPECT_EQ(window.ScreenPixel(255, 44), 0x00FF00u);
+}
+
 std::function<void()> AtDisplayChange;
 
 LRESULT CALLBACK ActAtDisplayChange(HWND window, UINT message, WPARAM wParam, LPARAM lParam) {
