@@ -74,11 +74,12 @@ void UpdateClipList(DrawableBuffers* buffers) {
         (!changed && !drawable->swapRectSet)) {
         return;
     }
-    if (RGNDATA* region = ReadClipList(clipper, OnScreen(drawable, drawable->swapRect))) {
+    RGNDATA* region = ReadClipList(clipper, OnScreen(drawable, drawable->swapRect));
+    if (region) {
         BuildClipRects(drawable, region);
         WglFree(region);
     }
-    drawable->swapRectSet = false;
+    drawable->swapRectSet = !region || !buffers->clipRects;  // without memory for it the next one tries again
 }
 
 // ---- Bookkeeping of a frame ----------------------------------------------------------------------------------------

@@ -578,6 +578,21 @@ TEST(Surfaces, MayHaveNoMemoryForAWhile) {
     EXPECT_EQ(window.ScreenPixel(255, 44), 0xFFFFFFu);
 }
 
+TEST(Surfaces, ShowThemselvesAgainOnceThereIsMemoryForTheClipList) {
+    Sim::Fail("IDirectDraw7::CreateSurface", 2, -1, Unsupported);  // the processor presents
+    const TestWindow window;
+    glClear(GL_COLOR_BUFFER_BIT);
+    SwapBuffers(window.dc);
+    Sim::Fail("GlobalAlloc", 1, -1);
+    SetWindowPos(window.window, nullptr, 40, 40, 0, 0, SWP_NOSIZE);
+    glClear(GL_COLOR_BUFFER_BIT);
+    SwapBuffers(window.dc);
+    Sim::StopFailing("GlobalAlloc");
+    glRectf(-1, -1, 1, 1);
+    SwapBuffers(window.dc);
+    EXPECT_EQ(window.ScreenPixel(9, 9), 0xFFFFFFu);
+}
+
 // By another thread, while the processor works on them.
 TEST(Surfaces, AreMeasuredAnewEachTimeInSystemMemory) {
     Sim::Fail("IDirectDraw7::CreateSurface", 2, -1, Unsupported);
