@@ -127,7 +127,7 @@ struct Exec {
             ValidatePending(context);
         }
         if (arrays.placesHaveW && PlaceWMatters(context) && HaveOtherW(arrays, elements)) {
-            NotePrimitiveNeed(context, NeedPlaceW);
+            NotePlaceW(context);
             ValidatePending(context);
         }
         if ((mode == GL_TRIANGLES && arrays.converted && DrawConvertedTriangles(context, elements)) ||

@@ -280,7 +280,7 @@ void APIENTRY ExecVertex3fv(const GLfloat* v) {
 [[gnu::noinline]] static void AddVertexWithW(float x, float y, float z, float w) {
     GLContext* context = GetCurrentContext();
     const ImmediateBatch& batch = context->geometry.batch;
-    if (batch.form != BatchForm::Closed && NotePrimitiveNeed(context, NeedPlaceW)) {
+    if (batch.form != BatchForm::Closed && NotePlaceW(context)) {
         ValidateInside(context);
     }
     if (batch.form == BatchForm::Records) {

@@ -78,7 +78,8 @@ static bool HasNumbersFor(const FogState& fog) {
 // Whether fog for each pixel is out of reach: the chip takes the distance from the perspective division.
 static bool LacksPixelFog(const GLContext* context) {
     return !HasNumbersFor(context->state.fog) || FogByCoordinate(context) || AnyUnitOfKind(context, KindProjective) ||
-           context->hw.recent.needs & NeedPlaceW || context->matrices.projectionKind != ProjectionKind::DividesByDepth;
+           context->hw.recent.needs & NeedVertexFog ||
+           context->matrices.projectionKind != ProjectionKind::DividesByDepth;
 }
 
 void ValidateHwFog(GLContext* context) {

@@ -129,6 +129,8 @@ inline bool PlaceWMatters(const GLContext* context) {
 // The open primitive needs something that the chip can't do. True when the driver has to take over: the state is to be
 // validated.
 bool NotePrimitiveNeed(GLContext* context, PrimitiveNeed need);
+// The same for a place with a w other than 1.
+bool NotePlaceW(GLContext* context);
 // So many vertices follow that need none of it but `kept`. True when they are worth it that the chip has its work back:
 // the state is to be validated.
 bool ForgetPrimitiveNeeds(GLContext* context, int vertices, uint32_t kept);

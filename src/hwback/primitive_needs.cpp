@@ -12,15 +12,26 @@ constexpr int Patience = 100;
 bool NotePrimitiveNeed(GLContext* context, PrimitiveNeed need) {
     RecentNeeds& recent = context->hw.recent;
     recent.verticesSince[__builtin_ctz(need)] = 0;
-    const bool matters = need == NeedPlaceW ? PlaceWMatters(context) : !context->hw.softwareTnl;
-    if (recent.needs & need || (Chosen.disableTnL && !matters)) {  // the driver transforms in any case
+    if (recent.needs & need || Chosen.disableTnL) {  // the driver transforms in any case
         return false;
     }
     recent.needs |= need;
-    if (matters) {
+    if (!context->hw.softwareTnl) {
         MarkDirty(context, DIRTY_GENERIC);
     }
-    return matters;
+    return !context->hw.softwareTnl;
+}
+
+bool NotePlaceW(GLContext* context) {
+    const bool takesOver = NotePrimitiveNeed(context, NeedPlaceW);
+    if (!HasMode(context, RMF_FRAGMENT_FOG)) {
+        return takesOver;
+    }
+    RecentNeeds& recent = context->hw.recent;
+    recent.needs |= NeedVertexFog;
+    recent.verticesSince[__builtin_ctz(NeedVertexFog)] = Patience - 1;  // other primitives would look different
+    MarkDirty(context, DIRTY_GENERIC);
+    return true;
 }
 
 static uint32_t FindNeeds(const GLContext* context, const Vertex* vertices, int count) {

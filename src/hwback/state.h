@@ -107,8 +107,9 @@ enum PrimitiveNeed : uint32_t {
     NeedHiddenEdges = 2,  // of faces that are drawn as outlines or corners
     NeedPlaceW = 4,       // other than 1
     NeedTextureQ = 8,     // the same, of some unit; newer chips only need more room for it
+    NeedVertexFog = 16,   // in place of fog for each pixel; for one primitive
 };
-constexpr int PrimitiveNeedCount = 4;
+constexpr int PrimitiveNeedCount = 5;
 
 // The driver transforms for as long as vertices go on needing it.
 struct RecentNeeds {

@@ -89,6 +89,31 @@ TEST_P(StateChanges, WhatTheChipCannotDrawLeavesTheRestAlone) {
     }
 }
 
+// Shadow volumes reach to infinity, by a w of 0: the floor that they fall on keeps its fog.
+TEST_P(StateChanges, ShadowVolumesLeaveTheFogOfOthersAlone) {
+    TestWindow window({.client = {100, 50, 164, 114}});
+    glMatrixMode(GL_PROJECTION);
+    glFrustum(-1, 1, -1, 1, 1, 100);
+    glEnable(GL_FOG);
+    glHint(GL_FOG_HINT, GL_NICEST);
+    glFogf(GL_FOG_DENSITY, 0.2f);
+    Picture before;
+    for (const bool hasVolume : {false, true}) {
+        if (hasVolume) {
+            glBegin(GL_TRIANGLES);
+            glVertex3f(0, 0, -2), glVertex4f(1, 0, -1, 0), glVertex4f(0, 1, -1, 0);
+            glEnd();
+        }
+        glClear(GL_COLOR_BUFFER_BIT);
+        glBegin(GL_QUADS);
+        glVertex3f(-40, -1, -1), glVertex3f(40, -1, -1), glVertex3f(40, -1, -40), glVertex3f(-40, -1, -40);
+        glEnd();
+        const Picture picture = DrawnPicture();
+        EXPECT_TRUE(!hasVolume || picture.pixels == before.pixels);
+        before = picture;
+    }
+}
+
 // The addresses of the registers written between the first two runs of vertices or indices.
 std::vector<uint32_t> RegistersBetweenPrimitives() {
     const std::vector<uint32_t> stream = Sim::Stream();
