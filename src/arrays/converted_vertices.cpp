@@ -2,6 +2,7 @@
 
 #include <ddraw.h>
 
+#include "arrays/bright_colors.h"
 #include "arrays/vertex_words.h"
 #include "geometry/immediate_batch.h"
 #include "glcore/glcore.h"
@@ -123,13 +124,15 @@ static void Convert(const ConvertedMemory& memory, const ConvertedRun& run, uint
     run.words.writeRange(run.words, first, int(end - first), out);
 }
 
-// A run that has the wanted elements, converted as far as they aren't yet; null when they have no place.
+// A run that has the wanted elements, converted as far as they aren't yet; null when they have no place, or colours
+// that the chip can't take.
 static ConvertedRun* ProvideRun(GLContext* context, ConvertedMemory* memory, const ConvertedRun& wanted) {
     ConvertedRun* run = FindRun(*memory, wanted);
     if (run && run->first <= wanted.first && wanted.end <= run->end) {
         return run;
     }
-    if (!TakePlace(context, memory, wanted)) {
+    if (HaveBrightColors(context, ElementRange{GLsizei(wanted.end - wanted.first), wanted.first}) ||
+        !TakePlace(context, memory, wanted)) {
         return nullptr;
     }
     if (!run) {

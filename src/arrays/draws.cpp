@@ -1,6 +1,7 @@
 // The calls that draw from arrays.
 #include <algorithm>
 
+#include "arrays/bright_colors.h"
 #include "arrays/converted_vertices.h"
 #include "arrays/direct_draws.h"
 #include "arrays/elements.h"
@@ -87,7 +88,8 @@ template <class Elements> static bool HaveOtherW(const ArrayState& arrays, const
 
 // What vertices from arrays may need: materials don't change between them, and validation finds their q.
 static uint32_t PossibleNeeds(const ArrayState& arrays) {
-    return (arrays.placesHaveW ? NeedPlaceW : 0u) | (arrays.client.enabledMask & ArrayEdgeFlag ? NeedHiddenEdges : 0u);
+    return (arrays.placesHaveW ? NeedPlaceW : 0u) | (arrays.colorsAreFloats ? NeedBrightColors : 0u) |
+           (arrays.client.enabledMask & ArrayEdgeFlag ? NeedHiddenEdges : 0u);
 }
 
 // False when the state or an array needs more than copies.
@@ -130,8 +132,15 @@ struct Exec {
             NotePlaceW(context);
             ValidatePending(context);
         }
-        if ((mode == GL_TRIANGLES && arrays.converted && DrawConvertedTriangles(context, elements)) ||
-            DrawDirectly(context, mode, elements)) {
+        if (mode == GL_TRIANGLES && arrays.converted && DrawConvertedTriangles(context, elements)) {
+            return;
+        }
+        // Converted vertices have none.
+        if (!context->hw.softwareTnl && HaveBrightColors(context, elements)) {
+            NotePrimitiveNeed(context, NeedBrightColors);
+            ValidatePending(context);
+        }
+        if (DrawDirectly(context, mode, elements)) {
             return;
         }
         DispatchBegin(mode);

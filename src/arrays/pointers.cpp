@@ -308,7 +308,7 @@ void ValidateVertexArrays(GLContext* context) {
         return active;
     };
     use(client.normal, client.enabledMask & ArrayNormal);
-    use(client.color, client.enabledMask & ArrayColor);
+    arrays.colorsAreFloats = use(client.color, client.enabledMask & ArrayColor) && client.color.type >= GL_FLOAT;
     use(client.secondaryColor, client.enabledMask & ArraySecondaryColor);
     use(client.fogCoord, client.enabledMask & ArrayFogCoord);
     for (GLuint unit = 0; unit < GLuint(context->textureUnits); ++unit) {

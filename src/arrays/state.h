@@ -113,8 +113,9 @@ struct ArrayState {
     // Chosen by validation, in the order in which glArrayElement hands them on: the vertex is the last.
     ActiveArray active[MaxActiveArrays];
     int32_t activeCount;
-    bool drawsVertices;  // some active array gives the vertex
-    bool placesHaveW;    // the vertex array's, which has to be looked at
+    bool drawsVertices;    // some active array gives the vertex
+    bool placesHaveW;      // the vertex array's, which has to be looked at
+    bool colorsAreFloats;  // or doubles, which may be above 1
     int32_t lockedFirst, lockedCount;
     bool locked;
     VertexWords words;  // found by the first draw after a validation

@@ -10,7 +10,8 @@
 
 struct VertexRun : ListRecord {
     int32_t count;
-    bool alone;  // nothing else gives the primitive vertices
+    bool alone;   // nothing else gives the primitive vertices
+    bool bright;  // some vertices have colours above 1
     PackedVertices vertices;
 
     const uint32_t* Vertex(int i) const { return vertices.first + i * vertices.words; }
@@ -41,12 +42,15 @@ static void SetAttribs(const DispatchTable& calls, const VertexRun* run, const u
 static void PLAY_CALL PlayRun(GLContext* context, const ListRecord* record) {
     const auto* run = static_cast<const VertexRun*>(record);
     const DispatchTable& calls = ExecuteTable(context);
-    if (run->alone && context->hw.recent.needs && ForgetPrimitiveNeeds(context, run->count, 0)) {
+    if (run->alone && context->hw.recent.needs &&
+        ForgetPrimitiveNeeds(context, run->count, run->bright ? NeedBrightColors : 0u)) {
         calls.End();  // before it has a vertex
         calls.Begin(context->geometry.mode);
     }
     const bool hasAttribs = run->vertices.words > 3;
-    if (DrawPackedVertices(context, run->vertices, run->count, run->alone)) {
+    // The first bright colour has the driver take over, which draws such runs as they are from there on.
+    const bool takesOver = run->bright && LightsByColor(context) && !context->hw.softwareTnl;
+    if (!takesOver && DrawPackedVertices(context, run->vertices, run->count, run->alone)) {
         if (hasAttribs) {
             SetAttribs(calls, run, run->Vertex(run->count - 1));
         }
@@ -193,6 +197,7 @@ static void APIENTRY StoreVertex3fv(const GLfloat* place) {
     store(texCoord[0], current.texCoord[0], 8);
     store(texCoord[1], current.texCoord[1], 8);
     store(floatColor, current.color, 16);
+    run->bright |= floatColor && IsBright(current.color);
 }
 
 static void APIENTRY StoreVertex3f(GLfloat x, GLfloat y, GLfloat z) {

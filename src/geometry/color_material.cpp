@@ -1,6 +1,7 @@
 // How a change of the current colour reaches unlit vertices, or the materials that follow it.
 #include "geometry/geometry.h"
 #include "glcore/glcore.h"
+#include "hwback/hwback.h"
 
 void ScaleCurrentColor(GLContext* context) {
     ScaleClampColor(context, context->state.current.scaledColor, context->state.current.color);
@@ -48,6 +49,8 @@ static void ApplyColorMaterial(GLContext* context) {
     TrackColor(context, context->state.current.color);
     if (!LightingOn(context)) {
         ScaleCurrentColor(context);
+    } else if (IsBright(context->state.current.color)) {
+        NotePrimitiveNeed(context, NeedBrightColors);
     }
 }
 

@@ -93,12 +93,27 @@ static void TakeColorUnlit(GLContext* context) {
     ScaleCurrentColor(context);
 }
 
+[[gnu::noinline]] static void TakeBrightColor(GLContext* context) {
+    if (NotePrimitiveNeed(context, NeedBrightColors)) {
+        ValidateInside(context);
+    }
+}
+static void TakeColorLit(GLContext* context) {
+    NoteColorChange(context);
+    if (IsBright(context->state.current.color)) {
+        TakeBrightColor(context);
+    }
+}
+
 // Vertices bring their colours. Materials that follow the current one wait for the last, which glEnd gives them.
 static void PutOffTracking(GLContext* context) {
     GeometryProcs& procs = context->geometry.procs;
     context->geometry.batch.colorMaterial = procs.colorMaterial;
     const uint32_t enables = context->state.enable.bits;
-    if (!DriverTransforms(context, ClassOfMode(context->geometry.mode)) || LightingOn(context)) {
+    const bool byChip = !DriverTransforms(context, ClassOfMode(context->geometry.mode));
+    if (byChip && LightsByColor(context)) {
+        procs.colorMaterial = TakeColorLit;
+    } else if (byChip || LightingOn(context)) {
         procs.colorMaterial = NoteColorChange;
     } else if (enables & EnableColorMaterial) {
         procs.colorMaterial = TakeColorUnlit;

@@ -3,6 +3,7 @@
 
 #include <emmintrin.h>
 
+#include <algorithm>
 #include <atomic>
 
 #include "context/context.h"
@@ -70,6 +71,14 @@ inline bool HasMode(const GLContext* context, uint32_t modes) {
 // Whether the vertices are lit as the state says; a vertex program lights by itself.
 inline bool LightingOn(const GLContext* context) {
     return (context->state.enable.bits & (EnableLighting | EnableVertexProgram)) == EnableLighting;
+}
+// Whether they light materials that follow the colour.
+inline bool LightsByColor(const GLContext* context) {
+    return LightingOn(context) && context->state.enable.bits & EnableColorMaterial;
+}
+// Whether a colour is stronger than its packed form can be, which only such materials show.
+inline bool IsBright(const float color[3]) {
+    return std::max(std::max(color[0], color[1]), color[2]) > 1;
 }
 // Whether lines have gaps. Many programs leave stipples on, and draw through a full pattern.
 inline bool StipplesLines(const GLContext* context) {

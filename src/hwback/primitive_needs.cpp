@@ -35,10 +35,12 @@ bool NotePlaceW(GLContext* context) {
 }
 
 static uint32_t FindNeeds(const GLContext* context, const Vertex* vertices, int count) {
-    uint32_t needs = 0;
+    const bool byColor = LightsByColor(context);
+    uint32_t needs = byColor && IsBright(context->state.current.color) ? NeedBrightColors : 0u;
     for (const Vertex* vertex = vertices; vertex < vertices + count; ++vertex) {
         needs |= vertex->object[3] != 1 ? NeedPlaceW : 0u;
         needs |= vertex->flags & VertexEdge ? 0u : NeedHiddenEdges;
+        needs |= byColor && IsBright(vertex->generic[GenericColor]) ? NeedBrightColors : 0u;
         for (int unit = 0; unit < context->textures.activeCount; ++unit) {
             needs |= vertex->texCoord[unit][3] != 1 ? NeedTextureQ : 0u;
         }
@@ -61,6 +63,7 @@ void ReviewPrimitiveNeeds(GLContext* context, const Vertex* vertices, int count)
 bool ForgetPrimitiveNeeds(GLContext* context, int vertices, uint32_t kept) {
     RecentNeeds& recent = context->hw.recent;
     kept |= context->geometry.edgeFlagBit ? 0u : NeedHiddenEdges;
+    kept |= IsBright(context->state.current.color) ? NeedBrightColors : 0u;
     if (!(recent.needs & ~kept) || vertices < Patience) {
         return false;
     }

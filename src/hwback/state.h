@@ -103,13 +103,14 @@ struct FaceLook {
 
 // What the vertices of a primitive may need that the chip can't do.
 enum PrimitiveNeed : uint32_t {
-    NeedMaterials = 1,    // that change between the vertices of a lit primitive
-    NeedHiddenEdges = 2,  // of faces that are drawn as outlines or corners
-    NeedPlaceW = 4,       // other than 1
-    NeedTextureQ = 8,     // the same, of some unit; newer chips only need more room for it
-    NeedVertexFog = 16,   // in place of fog for each pixel; for one primitive
+    NeedMaterials = 1,      // that change between the vertices of a lit primitive
+    NeedHiddenEdges = 2,    // of faces that are drawn as outlines or corners
+    NeedPlaceW = 4,         // other than 1
+    NeedTextureQ = 8,       // the same, of some unit; newer chips only need more room for it
+    NeedVertexFog = 16,     // in place of fog for each pixel; for one primitive
+    NeedBrightColors = 32,  // above 1, for lit materials that follow them
 };
-constexpr int PrimitiveNeedCount = 5;
+constexpr int PrimitiveNeedCount = 6;
 
 // The driver transforms for as long as vertices go on needing it.
 struct RecentNeeds {

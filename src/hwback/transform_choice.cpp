@@ -86,7 +86,7 @@ static bool MaterialsNeedDriver(const GLContext* context) {
     const uint32_t enables = context->state.enable.bits;
     const bool oneSideFollows =
         enables & EnableColorMaterial && lighting.model.twoSide && lighting.colorMaterialFace != GL_FRONT_AND_BACK;
-    return LightingOn(context) && (context->hw.recent.needs & NeedMaterials || oneSideFollows);
+    return LightingOn(context) && (context->hw.recent.needs & (NeedMaterials | NeedBrightColors) || oneSideFollows);
 }
 
 // The chip gets outlines and corners as lines and points: it doesn't know their face.

@@ -443,6 +443,7 @@ TEST_P(Roads, LeadBackToTheChip) {
         void (*inside)(int vertex);
         bool lit, outlined, textured;
     } needs[] = {
+        {"a bright colour", [](int vertex) { glColor3f(vertex == 1 ? 2 : 1, 1, 1); }, true},
         {"a material",
          [](int vertex) {
              const float color[] = {float(vertex), 1, 1, 1};
@@ -455,6 +456,8 @@ TEST_P(Roads, LeadBackToTheChip) {
     };
     const TestWindow window({.client = {0, 0, 64, 64}});
     SetImage(GL_TEXTURE_2D, 4);
+    glColorMaterial(GL_FRONT_AND_BACK, GL_AMBIENT);
+    glEnable(GL_COLOR_MATERIAL);
     constexpr int count = 120;  // vertices that are worth the way back
     const std::vector<float> places(2 * count);
     glVertexPointer(2, GL_FLOAT, 0, places.data());
@@ -532,6 +535,101 @@ TEST_P(Roads, LightEachVertexWithItsMaterial) {
     const Picture picture = DrawnPicture();
     for (int corner = 0; corner < 4; ++corner) {
         EXPECT_LT(Distance(picture.At(places[corner][0], places[corner][1]), expected[corner]), 20) << corner;
+    }
+}
+
+// A light of half strength shows what a colour has above 1.
+TEST_P(Roads, LightMaterialsOfBrightColors) {
+    struct Corner {
+        float color[3], normal[3], place[3];
+    };
+    static constexpr float r = 0.8f, g = 1.6f;
+    static constexpr Corner corners[] = {
+        {{r, g, 0}, {0, 0, 1}, {-1, -1, 0}}, {{r, g, 0}, {0, 0, 1}, {3, -1, 0}}, {{r, g, 0}, {0, 0, 1}, {-1, 3, 0}}};
+    static constexpr double doubles[3][3] = {{r, g, 0}, {r, g, 0}, {r, g, 0}};
+    static constexpr auto callEach = [] {
+        glBegin(GL_TRIANGLES);
+        for (int i = 0; i < 9; ++i) {  // the last three are bright
+            i < 6 ? glColor3f(0, 0, 1) : glColor3fv(corners[i % 3].color);
+            glVertex3fv(corners[i % 3].place);
+        }
+        glEnd();
+    };
+    static constexpr auto drawArrays = [] { glDrawArrays(GL_TRIANGLES, 0, 3); };
+    static constexpr auto pointArrays = [] {
+        glColorPointer(3, GL_FLOAT, sizeof(Corner), corners->color);
+        glNormalPointer(GL_FLOAT, sizeof(Corner), corners->normal);
+        glVertexPointer(3, GL_FLOAT, sizeof(Corner), corners->place);
+        for (GLenum array : {GL_COLOR_ARRAY, GL_NORMAL_ARRAY, GL_VERTEX_ARRAY}) {
+            glEnableClientState(array);
+        }
+    };
+    static constexpr auto callList = [](void (*draw)()) {
+        glNewList(1, GL_COMPILE);
+        draw();
+        glEndList();
+        glCallList(1);
+    };
+    const struct {
+        const char* name;
+        void (*draw)();
+    } roads[] = {
+        {"the current colour",
+         [] {
+             glColor3fv(corners->color);
+             glRectf(-1, -1, 1, 1);
+         }},
+        {"calls", callEach},
+        {"a list of calls", [] { callList(callEach); }},
+        {"arrays",
+         [] {
+             pointArrays();
+             drawArrays();
+         }},
+        {"a list of arrays",
+         [] {
+             pointArrays();
+             callList(drawArrays);
+         }},
+        {"arrays of doubles",
+         [] {
+             pointArrays();
+             glColorPointer(3, GL_DOUBLE, 0, doubles);
+             drawArrays();
+         }},
+        {"an object buffer",
+         [] {
+             pointArrays();
+             const GLuint buffer = ExtensionProc<GLuint(APIENTRY*)(GLsizei, const void*, GLenum)>(
+                 "glNewObjectBufferATI")(sizeof corners, corners, GL_STATIC_ATI);
+             const auto point =
+                 ExtensionProc<void(APIENTRY*)(GLenum, GLint, GLenum, GLsizei, GLuint, GLuint)>("glArrayObjectATI");
+             point(GL_COLOR_ARRAY, 3, GL_FLOAT, sizeof(Corner), buffer, offsetof(Corner, color));
+             point(GL_NORMAL_ARRAY, 3, GL_FLOAT, sizeof(Corner), buffer, offsetof(Corner, normal));
+             point(GL_VERTEX_ARRAY, 3, GL_FLOAT, sizeof(Corner), buffer, offsetof(Corner, place));
+             drawArrays();
+         }},
+    };
+    for (const auto& road : roads) {
+        for (const bool textured : {false, true}) {  // by a matrix, which the driver follows for the chip
+            SCOPED_TRACE(testing::Message() << road.name << (textured ? ", textured" : ""));
+            const TestWindow window({.client = {0, 0, 64, 64}});
+            const float none[4] = {}, half[] = {0.5f, 0.5f, 0.5f, 1};
+            const uint32_t white = 0xFFFFFFFF;
+            glLightModelfv(GL_LIGHT_MODEL_AMBIENT, none);
+            glLightfv(GL_LIGHT0, GL_DIFFUSE, half);
+            glEnable(GL_LIGHT0);
+            glEnable(GL_LIGHTING);
+            glEnable(GL_COLOR_MATERIAL);
+            glTexParameteri(GL_TEXTURE_2D, GL_TEXTURE_MIN_FILTER, GL_NEAREST);
+            glTexImage2D(GL_TEXTURE_2D, 0, GL_RGBA, 1, 1, 0, GL_RGBA, GL_UNSIGNED_BYTE, &white);
+            glMatrixMode(GL_TEXTURE);
+            glRotatef(30, 0, 0, 1);
+            (textured ? glEnable : glDisable)(GL_TEXTURE_2D);
+            ASSERT_TRUE(ChipTransforms());
+            road.draw();
+            EXPECT_LT(Distance(DrawnPicture().At(32, 32), 0x66CC00), 4);
+        }
     }
 }
 

@@ -1,0 +1,29 @@
+// Colours above 1: materials that follow them lose their strength where the chip takes them packed.
+#pragma once
+
+#include "arrays/elements.h"
+#include "glcore/glcore.h"
+
+// For each draw, of which most have none: no test before the last element.
+template <class T, class Elements>
+[[gnu::noinline]] bool HaveBrightColors(const VertexArrayRecord& colors, const Elements& elements) {
+    const ActiveArray array = {colors.pointer, colors.stride};
+    T brightest = 0;
+    for (GLsizei i = 0; i < elements.count; ++i) {
+        const uint8_t* color = array.At(elements[i]);
+        for (size_t j = 0; j < 3; ++j) {
+            brightest = std::max(Load<T>(color + j * sizeof(T)), brightest);
+        }
+    }
+    return brightest > 1;
+}
+
+template <class Elements> bool HaveBrightColors(const GLContext* context, const Elements& elements) {
+    const ArrayState& arrays = context->arrays;
+    if (!arrays.colorsAreFloats || !LightsByColor(context)) {
+        return false;
+    }
+    const VertexArrayRecord& colors = arrays.client.color;
+    return colors.type == GL_DOUBLE ? HaveBrightColors<double>(colors, elements)
+                                    : HaveBrightColors<float>(colors, elements);
+}
