@@ -150,11 +150,14 @@ Window* FindWindowToPaint(const MessageQueue* queue, Window& outer) {
     return nullptr;
 }
 
+bool Passes(UINT message, UINT first, UINT last) {
+    return (!first && !last) || (message >= first && message <= last);
+}
+
 // Takes the next message that passes the filter: posted ones first, then the end, then what is to be painted.
 bool Retrieve(MessageQueue* queue, MSG* message, HWND window, UINT first, UINT last, bool remove) {
-    auto passes = [&](UINT number) { return (!first && !last) || (number >= first && number <= last); };
     for (auto next = queue->posted.begin(); next != queue->posted.end(); ++next) {
-        if ((!window || IsInside(next->hwnd, window)) && passes(next->message)) {
+        if ((!window || IsInside(next->hwnd, window)) && Passes(next->message, first, last)) {
             *message = *next;
             if (remove) {
                 queue->posted.erase(next);
@@ -167,7 +170,7 @@ bool Retrieve(MessageQueue* queue, MSG* message, HWND window, UINT first, UINT l
         queue->quits = !remove;
         return true;
     }
-    if (!passes(WM_PAINT)) {
+    if (!Passes(WM_PAINT, first, last)) {
         return false;
     }
     Window* outer = window ? FindWindow(window) : &Desktop();
@@ -287,6 +290,9 @@ BOOL WINAPI PeekMessageA(LPMSG message, HWND window, UINT first, UINT last, UINT
         MessageQueue* queue = CurrentQueue();
         ReceiveSent(queue, guard);
         if (!Retrieve(queue, message, window, first, last, remove & PM_REMOVE)) {
+            if (Passes(WM_PAINT, first, last)) {
+                queue->paintsSince.reset();  // there is nothing to paint
+            }
             return FALSE;
         }
     }

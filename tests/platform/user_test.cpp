@@ -4,8 +4,19 @@
 
 #include <algorithm>
 #include <atomic>
+#include <chrono>
 #include <climits>
+#include <ctime>
 #include <thread>
+
+static std::chrono::nanoseconds ClockAhead;
+
+// Stands before the C++ library's own function, so that no test waits for the system's patience to end.
+std::chrono::steady_clock::time_point std::chrono::steady_clock::now() noexcept {
+    timespec time;
+    clock_gettime(CLOCK_MONOTONIC, &time);
+    return time_point(seconds(time.tv_sec) + nanoseconds(time.tv_nsec) + ClockAhead);
+}
 
 namespace {
 
@@ -258,6 +269,28 @@ TEST_F(User, PaintMessagesComeUntilTheWindowIsPainted) {
         }
         EXPECT_FALSE(PeekMessage(&message, window, 0, 0, PM_REMOVE));
         EXPECT_TRUE(InvalidateRect(window, nullptr, FALSE));
+    }
+}
+
+// Three seconds pass between two paint messages. A program that found nothing to do meanwhile keeps its window.
+TEST_F(User, ProgramsThatOnlyPaintAreClosed) {
+    const struct {
+        UINT first, last;  // that the program polls for in vain
+        UINT next;         // message after the second WM_PAINT
+    } cases[] = {{WM_KEYDOWN, WM_KEYDOWN, WM_CLOSE}, {0, 0, WM_PAINT}, {0, WM_USER, WM_PAINT}};
+    const HWND window = Make("a", {0, 0, 10, 10});
+    MSG message;
+    for (const auto& row : cases) {
+        GetMessage(&message, nullptr, 0, 0);
+        EXPECT_EQ(message.message, static_cast<UINT>(WM_PAINT));
+        ValidateRect(window, nullptr);
+        EXPECT_FALSE(PeekMessage(&message, nullptr, row.first, row.last, PM_NOREMOVE));
+        ClockAhead += std::chrono::seconds(3);
+        InvalidateRect(window, nullptr, FALSE);
+        for (const UINT expected : {UINT{WM_PAINT}, row.next}) {
+            GetMessage(&message, nullptr, 0, 0);
+            EXPECT_EQ(message.message, expected) << row.first << " to " << row.last;
+        }
     }
 }
 
