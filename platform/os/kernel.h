@@ -30,7 +30,7 @@ void InstallRegistry();
 
 // What threads wait for: a mutex or an event. It lies in shared memory when the object has a name.
 struct WaitState {
-    std::atomic<int> word;  // mutex: the thread that has it, or 0; event: 1 when set
+    std::atomic<int> word;  // mutex: the thread that has it, or 0; event: counts its changes, odd while set
     int depth;              // mutex: how often its thread has taken it
     BOOL manualReset;       // event: stays set when a thread has waited for it
 };

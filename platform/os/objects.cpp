@@ -61,14 +61,21 @@ int OpenNamedFile(const std::string& path, size_t size) {
     return file;
 }
 
-// One try to get what the thread waits for.
-DWORD Take(KernelObject& object, int self) {
+// False when the event isn't set, or another thread resets it first.
+bool Reset(WaitState& event) {
+    int word = event.word;
+    return word & 1 && event.word.compare_exchange_strong(word, word + 1);
+}
+
+// One try to get what the thread waits for. `first` is the word as the wait began: an event with manual reset may
+// have been set and reset since.
+DWORD Take(KernelObject& object, int self, int first) {
     WaitState& state = *object.state;
-    int found = object.kind == KernelObject::Event;
     if (object.kind == KernelObject::Event) {
-        const bool isSet = state.manualReset ? state.word == 1 : state.word.compare_exchange_strong(found, 0);
+        const bool isSet = state.manualReset ? first & 1 || state.word != first : Reset(state);
         return isSet ? WAIT_OBJECT_0 : WAIT_TIMEOUT;
     }
+    int found = 0;
     if (state.word.compare_exchange_strong(found, self)) {
         state.depth = 1;
         return WAIT_OBJECT_0;
@@ -163,7 +170,7 @@ ObjectPointer FindObject(HANDLE handle, int kinds) {
 }
 
 void Signal(KernelObject& event) {
-    event.state->word = 1;
+    event.state->word |= 1;
     WakeAll(&event.state->word);
 }
 
@@ -247,7 +254,7 @@ BOOL WINAPI SetEvent(HANDLE handle) {
 BOOL WINAPI ResetEvent(HANDLE handle) {
     const ObjectPointer event = FindObject(handle, KernelObject::Event);
     if (event) {
-        event->state->word = 0;
+        Reset(*event->state);
     }
     return event != nullptr;
 }
@@ -262,10 +269,10 @@ DWORD WINAPI WaitForSingleObject(HANDLE handle, DWORD milliseconds) {
     }
     using Clock = std::chrono::steady_clock;
     const auto start = Clock::now();
-    const int self = static_cast<int>(GetCurrentThreadId());
+    const int self = static_cast<int>(GetCurrentThreadId()), first = object->state->word;
     for (;;) {
         const int seen = object->state->word;
-        const DWORD result = Take(*object, self);
+        const DWORD result = Take(*object, self, first);
         if (result != WAIT_TIMEOUT) {
             return result;
         }

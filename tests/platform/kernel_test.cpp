@@ -1,6 +1,9 @@
 // The kernel services of the platform: what programs and the driver rely on.
 #include <gtest/gtest.h>
+#include <signal.h>
 #include <sim.h>
+#include <sys/wait.h>
+#include <unistd.h>
 
 #include <algorithm>
 #include <fstream>
@@ -86,6 +89,28 @@ TEST(Kernel, ProcessesShareNamedObjects) {
     for (HANDLE handle : {mapping, mutex, event}) {
         CloseHandle(handle);
     }
+}
+
+TEST(Kernel, DISABLED_WaitingProcess) {
+    const HANDLE event = CreateEventA(nullptr, TRUE, FALSE, "Shared event");
+    EXPECT_EQ(WaitForSingleObject(event, 10000), WAIT_OBJECT_0);
+    CloseHandle(event);
+}
+
+// The process that waits stands still while the event is set.
+TEST(Kernel, EventsReleaseAllThatWaitWhenTheyAreSet) {
+    const HANDLE event = CreateEventA(nullptr, TRUE, FALSE, "Shared event");
+    const int process = StartTest("Kernel.DISABLED_WaitingProcess");
+    int status = -1;
+    while (!kill(process, SIGSTOP) && waitpid(process, &status, WUNTRACED) == process && WIFSTOPPED(status)) {
+        SetEvent(event);
+        ResetEvent(event);
+        kill(process, SIGCONT);
+        usleep(1000);
+    }
+    EXPECT_EQ(status, 0);
+    EXPECT_EQ(WaitForSingleObject(event, 0), WAIT_TIMEOUT);
+    CloseHandle(event);
 }
 
 TEST(Kernel, ThreadLocalSlotsLieInTheEnvironmentBlock) {
