@@ -91,11 +91,11 @@ template <class T> static T FromColor(float value) {
     }
 }
 
-// Truncates four values from 0 on, each times a scale.
+// Truncates four values, each times a scale, which is also the largest result.
 static __m128i TruncateFour(const float* values, double scale, double offset) {
     const auto two = [=](__m128 pair) {
         const __m128d scaled = _mm_cvtps_pd(pair) * scale + offset;
-        return _mm_cvttpd_epi32(_mm_min_pd(_mm_max_pd(scaled, __m128d{}), _mm_set1_pd(INT32_MAX)));
+        return _mm_cvttpd_epi32(_mm_min_pd(_mm_max_pd(scaled, __m128d{}), _mm_set1_pd(scale)));
     };
     const __m128 four = _mm_loadu_ps(values);
     return _mm_unpacklo_epi64(two(four), two(_mm_movehl_ps(four, four)));
@@ -143,15 +143,17 @@ template <int Index> static void PackPacked(GLContext*, PixelSpanInfo* span, con
     }
 }
 
+// Unsigned integers of 32 bits may have brought a little more than 1.
 static void PackDepth24(GLContext*, PixelSpanInfo* span, const void* in, void* out) {
+    constexpr uint32_t largest = 0xFFFFFF;
     const auto* from = static_cast<const float*>(in);
     auto* to = static_cast<uint32_t*>(out);
     int i = 0;
     for (; i + 4 <= span->count; i += 4) {
-        _mm_storeu_si128(reinterpret_cast<__m128i*>(to + i), TruncateFour(from + i, 16777215, 0));
+        _mm_storeu_si128(reinterpret_cast<__m128i*>(to + i), TruncateFour(from + i, largest, 0));
     }
     for (; i < span->count; ++i) {
-        to[i] = Truncate<uint32_t>(from[i] * 16777215.0);
+        to[i] = std::min(Truncate<uint32_t>(from[i] * double(largest)), largest);
     }
 }
 

@@ -129,6 +129,16 @@ TEST_P(Textured, ShowsADepthAsGrey) {
     EXPECT_EQ(Draw().At(32, 32), White);
 }
 
+TEST_P(Textured, ShowsTheLargestDepthAsWhite) {
+    const GLuint depths[4] = {~0u, ~0u, ~0u, ~0u};
+    for (GLint format : {GL_DEPTH_COMPONENT16, GL_DEPTH_COMPONENT24, GL_DEPTH_COMPONENT32}) {
+        for (GLsizei width : {1, 4}) {  // longer rows are stored four at a time
+            glTexImage2D(GL_TEXTURE_2D, 0, format, width, 1, 0, GL_DEPTH_COMPONENT, GL_UNSIGNED_INT, depths);
+            EXPECT_EQ(Draw().At(32, 32), White) << std::hex << format << " " << width;
+        }
+    }
+}
+
 TEST_P(Textured, TakesTheLevelThatFits) {
     const uint32_t colors[] = {Red, Green, Blue, White};
     for (int level = 0; level < 4; ++level) {
