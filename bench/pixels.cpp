@@ -75,6 +75,22 @@ BENCHMARK_CAPTURE(DrawWith, Texture, GL_TEXTURE_2D, false);
 BENCHMARK_CAPTURE(DrawWith, DepthTestOfCopies, GL_DEPTH_TEST, true);
 BENCHMARK_CAPTURE(DrawWith, BlendingOfCopies, GL_BLEND, true);
 
+// Images of depths and stencils.
+static void DrawNumbers(benchmark::State& state, GLenum format, GLboolean colors) {
+    const GlWindow window;
+    const std::vector<GLfloat> numbers(size_t(Size) * Size, 0.5f);
+    glEnable(GL_DEPTH_TEST);
+    glDepthFunc(GL_ALWAYS);
+    glColorMask(colors, colors, colors, colors);
+    glRasterPos2f(-1, -1);
+    glDrawPixels(1, 1, format, GL_FLOAT, numbers.data());  // the first stencil costs more
+    for (auto _ : Measure(state, "DrawWith/Nothing", Size * Size)) {
+        glDrawPixels(Size, Size, format, GL_FLOAT, numbers.data());
+    }
+}
+BENCHMARK_CAPTURE(DrawNumbers, Depths, GL_DEPTH_COMPONENT, GL_TRUE);
+BENCHMARK_CAPTURE(DrawNumbers, Depths alone, GL_DEPTH_COMPONENT, GL_FALSE);
+
 static void CopyUpwards(benchmark::State& state) {
     const GlWindow window;
     glRasterPos2f(-1, -0.99f);

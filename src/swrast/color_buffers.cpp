@@ -227,8 +227,8 @@ void PickColorBufferProcs(GLContext* context, SwColorBuffer* buffer) {
     constexpr decltype(&PickStores<1>) pick[] = {PickStores<1>, PickStores<2>, PickStores<3>, PickStores<4>};
     PickMasks(context, buffer);
     pick[buffer->record->bytesPerPixel - 1](context, buffer);
-    if (context->state.colorBuffer.drawBuffer == GL_NONE) {
-        buffer->store = Nop;  // nor is the buffer locked then
+    if (!buffer->writeMask) {
+        buffer->store = Nop;  // nor is the buffer locked when none is drawn to
     }
 }
 
