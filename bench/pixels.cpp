@@ -90,6 +90,7 @@ static void DrawNumbers(benchmark::State& state, GLenum format, GLboolean colors
 }
 BENCHMARK_CAPTURE(DrawNumbers, Depths, GL_DEPTH_COMPONENT, GL_TRUE);
 BENCHMARK_CAPTURE(DrawNumbers, Depths alone, GL_DEPTH_COMPONENT, GL_FALSE);
+BENCHMARK_CAPTURE(DrawNumbers, Stencils, GL_STENCIL_INDEX, GL_TRUE);
 
 static void CopyUpwards(benchmark::State& state) {
     const GlWindow window;

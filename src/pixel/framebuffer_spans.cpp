@@ -72,14 +72,13 @@ SpanReader FindSpanReader(GLenum format, bool stepped) {
 
 // Calls draw(x, y, i) for each column that pixel i covers in the row that is drawn, from the left.
 template <bool Zoomed, class Draw> static void ForEachDrawn(const PixelSpanInfo* span, Draw draw) {
-    const AxisRun& columns = span->columns;
+    const AxisRun columns = span->columns;  // a copy, which the compiler knows to stay the same
+    const int y = span->rows.start, count = Zoomed ? span->count : std::min(span->count, columns.count);
     const bool mirrored = columns.direction < 0;
-    const int count = Zoomed ? span->count : std::min(span->count, columns.count);
     int x = mirrored ? columns.start + 1 - (Zoomed ? columns.count : count) : columns.start;
-    for (int k = 0; k < count; ++k) {
-        const int i = mirrored ? count - 1 - k : k;
+    for (int k = 0, i = mirrored ? count - 1 : 0; k < count; ++k, i += columns.direction) {
         for (int left = Zoomed ? span->runTable[i] : 1; left > 0; --left, ++x) {
-            draw(x, span->rows.start, i);
+            draw(x, y, i);
         }
     }
 }
