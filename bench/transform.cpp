@@ -1,4 +1,4 @@
-// What a vertex of a triangle strip costs where the driver transforms it: by itself, and with light and a texture;
+// What a vertex of a triangle strip costs where the driver transforms it: by itself, and with lights and a texture;
 // beside a loop that copies the words that the chip gets for it.
 #include <GL/gl.h>
 
@@ -58,6 +58,18 @@ static void NearLights(benchmark::State& state) {
     DrawStrip(state, "CopyWords/5", [](int) { glNormal3f(0, 0.6f, 0.8f); });
 }
 BENCHMARK(NearLights);
+
+// Each triangle shows one side: its vertices are lit one by one.
+static void LitOnBothSides(benchmark::State& state) {
+    Sim::SetChip(18);
+    const GlWindow window;
+    for (GLenum capability : {GL_LIGHTING, GL_LIGHT0}) {
+        glEnable(capability);
+    }
+    glLightModeli(GL_LIGHT_MODEL_TWO_SIDE, 1);
+    DrawStrip(state, "CopyWords/5", [](int) { glNormal3f(0, 0.6f, 0.8f); });
+}
+BENCHMARK(LitOnBothSides);
 
 // Of a vertex that three triangles share.
 static void CopyWords(benchmark::State& state) {

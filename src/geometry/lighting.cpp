@@ -9,43 +9,56 @@
 #include "hwback/hwback.h"
 
 // ---- Vectors -------------------------------------------------------------------------------------------------------
+// Formulas stand here once for single vertices and for four at a time: Number is float or Four.
+
+using Four = float __attribute__((vector_size(16)));
 
 namespace {
 
-// Four at once.
-struct Vectors {
-    __m128 x, y, z;
+template <class Number> struct Vectors {
+    Number x, y, z;
 
     Vectors operator+(const Vectors& other) const { return {x + other.x, y + other.y, z + other.z}; }
     Vectors operator-(const Vectors& other) const { return {x - other.x, y - other.y, z - other.z}; }
     Vectors operator-() const { return {-x, -y, -z}; }
-    Vectors operator*(__m128 scale) const { return {x * scale, y * scale, z * scale}; }
+    Vectors operator*(Number scale) const { return {x * scale, y * scale, z * scale}; }
 };
 
 }  // namespace
 
-// The same vector four times.
-static Vectors Splat(const float v[3]) {
-    return {_mm_set1_ps(v[0]), _mm_set1_ps(v[1]), _mm_set1_ps(v[2])};
+// The same for all vertices.
+template <class Number> static Number Splat(float value) {
+    return value - Number{};  // minus 0 changes nothing, and costs nothing
+}
+template <class Number> static Vectors<Number> Splat(const float v[3]) {
+    return {Splat<Number>(v[0]), Splat<Number>(v[1]), Splat<Number>(v[2])};
 }
 
-static __m128 Dot3(const Vectors& a, const Vectors& b) {
+template <class Number> static Number Dot3(const Vectors<Number>& a, const Vectors<Number>& b) {
     return a.x * b.x + a.y * b.y + a.z * b.z;
 }
 
-static __m128 Select(__m128 mask, __m128 ifSet, __m128 other) {
-    return _mm_or_ps(_mm_and_ps(mask, ifSet), _mm_andnot_ps(mask, other));
+static float SquareRoot(float x) {
+    return sqrtf(x);
+}
+static Four SquareRoot(Four x) {
+    return _mm_sqrt_ps(x);
+}
+
+static float GuessInverseRoot(float x) {
+    return BitsFloat(0x5F375A00 - (FloatBits(x) >> 1));
+}
+static Four GuessInverseRoot(Four x) {
+    using Bits = uint32_t __attribute__((vector_size(16)));
+    return Four(0x5F375A00 - (Bits(x) >> 1));
 }
 
 // What scales vectors to length 1, by the squares of their lengths: two Newton steps from a guess at the reciprocal
 // root. 0 for a vector without length.
-static __m128 InverseLengths(__m128 x) {
-    const __m128 one = _mm_set1_ps(1);
-    const __m128i half = _mm_srli_epi32(_mm_castps_si128(x), 1);
-    const __m128 y = _mm_castsi128_ps(_mm_sub_epi32(_mm_set1_epi32(0x5F375A00), half));
-    const __m128 product = y * y * x, rest = _mm_set1_ps(3) - product;
-    const __m128 scale = _mm_set1_ps(0.0625f) * y * rest * (_mm_set1_ps(12) - rest * rest * product);
-    return Select(_mm_cmpeq_ps(x, one), one, _mm_and_ps(scale, _mm_cmpgt_ps(x, _mm_setzero_ps())));
+template <class Number> static Number InverseLengths(Number x) {
+    const Number y = GuessInverseRoot(x), product = y * y * x, rest = 3.0f - product;
+    const Number scale = 0.0625f * y * rest * (12.0f - rest * rest * product);
+    return x == 1.0f ? 1.0f : x > 0.0f ? scale : 0.0f;
 }
 
 // ---- Derived values ------------------------------------------------------------------------------------------------
@@ -146,42 +159,45 @@ void UpdateMaterialState(GLContext* context, uint32_t front, uint32_t back) {
     }
 }
 
-// ---- Four vertices -------------------------------------------------------------------------------------------------
+// ---- One vertex or four --------------------------------------------------------------------------------------------
+
+// Reads a vector that the vertex has; its last number apart.
+static Vectors<float> Gather(const Vertex* vertex, int, const float (Vertex::*field)[4], float* w) {
+    const float* v = vertex->*field;
+    *w = v[3];
+    return {v[0], v[1], v[2]};
+}
+
+// Of up to four vertices; the last one stands for what is missing.
+static Vectors<Four> Gather(const Vertex* vertices, int count, const float (Vertex::*field)[4], Four* w) {
+    __m128 rows[4];
+#pragma GCC unroll 4
+    for (int i = 0; i < 4; ++i) {
+        rows[i] = _mm_loadu_ps(vertices[std::min(i, count - 1)].*field);
+    }
+    _MM_TRANSPOSE4_PS(rows[0], rows[1], rows[2], rows[3]);
+    *w = rows[3];
+    return {rows[0], rows[1], rows[2]};
+}
 
 namespace {
 
 // What lighting reads of the side of some vertices.
-struct LitVertices {
-    Vectors normal, toViewer;
-    Vectors place;
-    __m128 isNear;  // not infinitely far
+template <class Number> struct LitVertices {
+    Vectors<Number> normal, eye, toViewer;
+    Number w;  // of the place in eye coordinates; 0: infinitely far
 
-    // Of up to four; the last one stands for what is missing.
     LitVertices(const GLContext* context, int face, const Vertex* vertices, int count) {
-        const auto gather = [=](const float(Vertex::*field)[4], __m128* w) -> Vectors {
-            __m128 rows[4];
-            for (int i = 0; i < 4; ++i) {
-                rows[i] = _mm_loadu_ps(vertices[std::min(i, count - 1)].*field);
-            }
-            _MM_TRANSPOSE4_PS(rows[0], rows[1], rows[2], rows[3]);
-            *w = rows[3];
-            return {rows[0], rows[1], rows[2]};
-        };
-        __m128 w;
-        normal = gather(&Vertex::normal, &w);
-        normal = face == 0 ? normal : -normal;
-        const Vectors eye = gather(&Vertex::eye, &w);
-        const __m128 one = _mm_set1_ps(1);
-        isNear = _mm_cmpneq_ps(w, _mm_setzero_ps());
-        place = eye * Select(isNear, one / w, one);
-        toViewer = {_mm_setzero_ps(), _mm_setzero_ps(), one};
+        normal = Gather(vertices, count, &Vertex::normal, &w) * Splat<Number>(face == 0 ? 1 : -1);
+        eye = Gather(vertices, count, &Vertex::eye, &w);
+        toViewer = {Number{}, Number{}, Splat<Number>(1)};
         if (context->state.lighting.model.localViewer) {
             toViewer = -eye * InverseLengths(Dot3(eye, eye));
         }
     }
 };
 
-// How a light reaches four vertices.
+// How a light reaches each of them.
 struct Incidence {
     float attenuation[4];  // 0: not at all
     float cosine[4], highlightCosine[4];
@@ -189,50 +205,60 @@ struct Incidence {
 
 }  // namespace
 
-static __m128 DistanceAttenuation(const LightRecord& record, __m128 distance2) {
-    const LightParams& light = *record.params;
-    if (light.linearAttenuation == 0 && light.quadraticAttenuation == 0) {
-        return _mm_set1_ps(record.inverseConstant);
-    }
-    const __m128 d = _mm_sqrt_ps(distance2), linear = _mm_set1_ps(light.linearAttenuation);
-    const __m128 denominator =
-        _mm_set1_ps(light.constantAttenuation) + (_mm_set1_ps(light.quadraticAttenuation) * d + linear) * d;
-    return _mm_and_ps(_mm_cmpneq_ps(denominator, _mm_setzero_ps()), _mm_set1_ps(1) / denominator);
+template <class Number> static void Store(float* out, Number values) {
+    memcpy(out, &values, sizeof values);
 }
 
-static void WeakenBySpot(const LightRecord& record, const Vectors& toLight, float (&attenuation)[4]) {
-    const __m128 cosines = -Dot3(toLight, Splat(record.spotDirection));
-    for (int i = 0; i < 4; ++i) {
+template <class Number> static Number DistanceAttenuation(const LightRecord& record, Number distance2) {
+    const LightParams& light = *record.params;
+    if (light.linearAttenuation == 0 && light.quadraticAttenuation == 0) {
+        return Splat<Number>(record.inverseConstant);
+    }
+    const Number d = SquareRoot(distance2);
+    const Number denominator =
+        light.constantAttenuation + (light.quadraticAttenuation * d + light.linearAttenuation) * d;
+    return denominator != 0.0f ? 1.0f / denominator : 0.0f;
+}
+
+template <class Number>
+static void WeakenBySpot(const LightRecord& record, const Vectors<Number>& toLight, float (&attenuation)[4]) {
+    constexpr int count = sizeof(Number) / sizeof(float);
+    float cosines[count];
+    Store(cosines, -Dot3(toLight, Splat<Number>(record.spotDirection)));
+    for (int i = 0; i < count; ++i) {
         attenuation[i] *= cosines[i] < record.cosCutoff ? 0 : LookUpPower(record.spotTable, cosines[i]);
     }
 }
 
-static Vectors FindHalfVectors(const Vectors& toLight, const Vectors& toViewer) {
-    const Vectors sum = toLight + toViewer;
-    const __m128 squares = Dot3(sum, sum);
-    const __m128 opposite = _mm_cmplt_ps(squares, _mm_set1_ps(1e-8f));  // what is left are roundings
-    return sum * _mm_andnot_ps(opposite, InverseLengths(squares));
+template <class Number>
+static Vectors<Number> FindHalfVectors(const Vectors<Number>& toLight, const Vectors<Number>& toViewer) {
+    const Vectors<Number> sum = toLight + toViewer;
+    const Number squares = Dot3(sum, sum);
+    return sum * (squares < 1e-8f ? 0.0f : InverseLengths(squares));  // opposite: what is left are roundings
 }
 
-static void FindIncidence(const GLContext* context, const LightRecord& record, const LitVertices& vertices,
-                          Incidence* out) {
-    Vectors toLight = Splat(record.direction);
-    __m128 attenuation = _mm_set1_ps(1);
+template <class Number> static void FindIncidence(const GLContext* context, const LightRecord& record,
+                                                  const LitVertices<Number>& vertices, Incidence* out) {
+    Vectors<Number> toLight = Splat<Number>(record.direction);
+    Number attenuation = Splat<Number>(1);
     if (!record.isDistant) {
         const float* light = record.params->eyePosition;
-        const Vectors way = Splat(light) * _mm_and_ps(vertices.isNear, _mm_set1_ps(1 / light[3])) - vertices.place;
-        const __m128 distance2 = Dot3(way, way);
+        const Number w = vertices.w, lightScale = w != 0.0f ? 1 / light[3] : 0.0f;
+        const Vectors<Number> place = vertices.eye * (w != 0.0f ? 1.0f / w : 1.0f);
+        const Vectors<Number> way = Splat<Number>(light) * lightScale - place;
+        const Number distance2 = Dot3(way, way);
         attenuation = DistanceAttenuation(record, distance2);
         toLight = way * InverseLengths(distance2);
     }
-    _mm_storeu_ps(out->attenuation, attenuation);
+    Store(out->attenuation, attenuation);
     if (record.isSpot) {
         WeakenBySpot(record, toLight, out->attenuation);
     }
     const bool isFixed = record.isDistant && !context->state.lighting.model.localViewer;
-    const Vectors halfVector = isFixed ? Splat(record.halfVector) : FindHalfVectors(toLight, vertices.toViewer);
-    _mm_storeu_ps(out->cosine, Dot3(vertices.normal, toLight));
-    _mm_storeu_ps(out->highlightCosine, Dot3(vertices.normal, halfVector));
+    const Vectors<Number> halfVector =
+        isFixed ? Splat<Number>(record.halfVector) : FindHalfVectors(toLight, vertices.toViewer);
+    Store(out->cosine, Dot3(vertices.normal, toLight));
+    Store(out->highlightCosine, Dot3(vertices.normal, halfVector));
 }
 
 // ---- One vertex ----------------------------------------------------------------------------------------------------
@@ -324,18 +350,30 @@ static void LightVertexIndexFog(GLContext* context, int face, Vertex* vertex, co
 
 // ---- Runs ----------------------------------------------------------------------------------------------------------
 
-template <void Light(GLContext*, int face, Vertex*, const Incidence*, int at)>
-static void LightRun(GLContext* context, int face, Vertex* vertices, int count) {
+using LightVertex = void(GLContext*, int face, Vertex*, const Incidence*, int at);
+
+// No more than a Number holds.
+template <class Number, LightVertex Light>
+static void LightFew(GLContext* context, int face, Vertex* vertices, int count) {
     const GeometryState& geometry = context->geometry;
-    for (; count > 0; vertices += 4, count -= 4) {
-        const LitVertices four(context, face, vertices, count);
-        Incidence incidences[MaxLights];
-        for (int i = 0; i < geometry.enabledLightCount; ++i) {
-            FindIncidence(context, *geometry.enabledLights[i], four, &incidences[i]);
-        }
-        for (int i = 0; i < std::min(count, 4); ++i) {
-            Light(context, face, vertices + i, incidences, i);
-        }
+    const LitVertices<Number> few(context, face, vertices, count);
+    Incidence incidences[MaxLights];
+    for (int i = 0; i < geometry.enabledLightCount; ++i) {
+        FindIncidence(context, *geometry.enabledLights[i], few, &incidences[i]);
+    }
+    for (int i = 0; i < count; ++i) {
+        Light(context, face, vertices + i, incidences, i);
+    }
+}
+
+// All in one function: calls between its parts would make single vertices dearer by a fifth.
+template <LightVertex Light>
+[[gnu::flatten]] static void LightRun(GLContext* context, int face, Vertex* vertices, int count) {
+    for (; count > 1; vertices += 4, count -= 4) {
+        LightFew<Four, Light>(context, face, vertices, std::min(count, 4));
+    }
+    if (count == 1) {
+        LightFew<float, Light>(context, face, vertices, 1);
     }
 }
 
