@@ -71,6 +71,20 @@ static void LitOnBothSides(benchmark::State& state) {
 }
 BENCHMARK(LitOnBothSides);
 
+// The driver lights primitives whose materials change: the chip knows one for all of it.
+static void MaterialOfEachVertex(benchmark::State& state) {
+    Sim::SetChip(7);
+    const GlWindow window;
+    for (GLenum capability : {GL_LIGHTING, GL_LIGHT0}) {
+        glEnable(capability);
+    }
+    DrawStrip(state, "CopyWords/5", [](int i) {
+        const float color[] = {float(i & 1), 0.5f, 0, 1};
+        glMaterialfv(GL_FRONT, GL_DIFFUSE, color);
+    });
+}
+BENCHMARK(MaterialOfEachVertex);
+
 // Of a vertex that three triangles share.
 static void CopyWords(benchmark::State& state) {
     const auto words = size_t(state.range(0));

@@ -60,6 +60,7 @@ static void DrawPartOfBatch(GLContext* context) {
         batch.records[0].flags |= VertexRepeated;
     }
     batch.count = next.kept;
+    batch.lit = 0;  // of those that stay, hidden ones aren't
 }
 
 static void DrawRestOfBatch(GLContext* context) {
@@ -74,15 +75,19 @@ static void DrawRestOfBatch(GLContext* context) {
     batch.count = 0;
 }
 
-// The materials are about to change: lights the vertices that have the old ones.
+// The materials are about to change: lights the vertices that came since they last did.
 static void LightRecords(GLContext* context) {
     ImmediateBatch& batch = context->geometry.batch;
+    if (batch.lit == batch.count) {
+        return;
+    }
     const auto finishRun = context->geometry.procs.finishRun;
     const uint32_t needs = context->geometry.needs.front | context->geometry.needs.back;
-    finishRun(context, batch.records, batch.count, needs);
-    if (batch.split && context->geometry.mode == GL_LINE_LOOP) {
+    if (batch.lit == 0 && batch.split && context->geometry.mode == GL_LINE_LOOP) {
         finishRun(context, &batch.loopStart, 1, needs);
     }
+    finishRun(context, batch.records + batch.lit, batch.count - batch.lit, needs);
+    batch.lit = batch.count;
 }
 
 static void NoteColorChange(GLContext* context) {
@@ -337,7 +342,7 @@ void APIENTRY ExecBegin(GLenum mode) {
     ImmediateBatch& batch = context->geometry.batch;
     batch.split = false;
     batch.capacity = BatchSize;
-    batch.count = 0;
+    batch.count = batch.lit = 0;
     batch.colorChanged = false;
     context->geometry.lineStarted = false;
     PutOffTracking(context);

@@ -166,6 +166,7 @@ struct ImmediateBatch {
     bool split;        // a part of the line loop or polygon is drawn
     int32_t capacity;  // records: more of them where the driver transforms
     int32_t count;     // records, or vertices in the chip's data
+    int32_t lit;       // records: finished before the materials changed
     int32_t drawn;     // direct: vertices whose primitives have their indices
     uint32_t first;    // direct: index of the first vertex
     bool stale;        // direct: the state changed, the next vertex needs a new primitive
