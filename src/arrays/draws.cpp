@@ -67,26 +67,43 @@ static GLContext* BeginArrayDraw(GLenum mode, GLint first, GLsizei count) {
 
 // ---- glDrawArrays and glDrawElements -------------------------------------------------------------------------------
 
-// Whether some place has a w other than 1, which the chip has no room for.
-template <class T, class Elements> static bool HaveOtherW(const ArrayState& arrays, const Elements& elements) {
-    const ActiveArray& places = arrays.active[arrays.activeCount - 1];
+// Whether the fourth number of some element isn't `one`.
+template <class T, class Elements>
+static bool HaveOther(T one, const VertexArrayRecord& array, const Elements& elements) {
+    const ActiveArray source = {array.pointer, array.stride};
     for (GLsizei i = 0; i < elements.count; ++i) {
-        if (Load<T>(places.At(elements[i]) + 3 * sizeof(T)) != 1) {
+        if (Load<T>(source.At(elements[i]) + 3 * sizeof(T)) != one) {
             return true;
         }
     }
     return false;
 }
-template <class Elements> static bool HaveOtherW(const ArrayState& arrays, const Elements& elements) {
-    switch (arrays.client.vertex.type) {
-        case GL_SHORT: return HaveOtherW<GLshort>(arrays, elements);
-        case GL_INT: return HaveOtherW<GLint>(arrays, elements);
-        case GL_DOUBLE: return HaveOtherW<GLdouble>(arrays, elements);
-        default: return HaveOtherW<GLfloat>(arrays, elements);
+// Whether some place has a w, or some texture coordinates a q, other than 1.
+template <class Elements> static bool HaveOtherW(const VertexArrayRecord& array, const Elements& elements) {
+    switch (array.type) {
+        case GL_SHORT: return HaveOther<GLshort>(1, array, elements);
+        case GL_INT: return HaveOther<uint32_t>(1, array, elements);
+        case GL_DOUBLE: return HaveOther<GLdouble>(1, array, elements);
+        default: return HaveOther<uint32_t>(FloatBits(1), array, elements);  // cheaper than floats
     }
 }
 
-// What vertices from arrays may need: materials don't change between them, and validation finds their q.
+// Has those textures projected whose coordinates in this draw need it, and no others.
+template <class Elements> static void FollowTextureQ(GLContext* context, const Elements& elements) {
+    ArrayState& arrays = context->arrays;
+    const uint32_t units = arrays.unitsWithQ & context->textures.texturedUnits, former = arrays.projectedUnits;
+    for (int unit = 0; units >> unit; ++unit) {
+        if (units >> unit & 1) {
+            SetBits(arrays.projectedUnits, 1u << unit, HaveOtherW(arrays.client.texCoord[unit], elements));
+        }
+    }
+    if (arrays.projectedUnits != former) {
+        MarkDirty(context, DIRTY_TEXTURE);
+        ValidatePending(context);
+    }
+}
+
+// What vertices from arrays may need: materials don't change between them, and each draw follows their q.
 static uint32_t PossibleNeeds(const ArrayState& arrays) {
     return (arrays.placesHaveW ? NeedPlaceW : 0u) | (arrays.colorsAreFloats ? NeedBrightColors : 0u) |
            (arrays.client.enabledMask & ArrayEdgeFlag ? NeedHiddenEdges : 0u);
@@ -128,7 +145,10 @@ struct Exec {
         if (context->hw.recent.needs && ForgetPrimitiveNeeds(context, elements.count, PossibleNeeds(arrays))) {
             ValidatePending(context);
         }
-        if (arrays.placesHaveW && PlaceWMatters(context) && HaveOtherW(arrays, elements)) {
+        if (arrays.unitsWithQ && !(context->state.enable.bits & EnableVertexProgram)) {
+            FollowTextureQ(context, elements);
+        }
+        if (arrays.placesHaveW && PlaceWMatters(context) && HaveOtherW(arrays.client.vertex, elements)) {
             NotePlaceW(context);
             ValidatePending(context);
         }

@@ -1,4 +1,6 @@
 // The calls that say where arrays lie, and what validation makes of them.
+#include <utility>
+
 #include "arrays/arrays.h"
 #include "arrays/converted_vertices.h"
 #include "arrays/element_table.h"
@@ -94,12 +96,7 @@ void APIENTRY ExecEdgeFlagPointer(GLsizei stride, const void* pointer) {
 
 static void SetTexCoordArray(GLContext* context, GLuint unit, GLint size, GLenum type, GLsizei stride,
                              const void* pointer) {
-    VertexArrayRecord& array = context->arrays.client.texCoord[unit];
-    const int formerSize = array.size;
-    if (SetArray(context, array, TexCoordElements, {1, 4}, size, type, stride, pointer) &&
-        (formerSize == 4 || size == 4)) {  // decides whether the unit has a q
-        MarkDirty(context, DIRTY_TEXTURE);
-    }
+    SetArray(context, context->arrays.client.texCoord[unit], TexCoordElements, {1, 4}, size, type, stride, pointer);
 }
 
 void APIENTRY ExecTexCoordPointer(GLint size, GLenum type, GLsizei stride, const void* pointer) {
@@ -311,8 +308,13 @@ void ValidateVertexArrays(GLContext* context) {
     arrays.colorsAreFloats = use(client.color, client.enabledMask & ArrayColor) && client.color.type >= GL_FLOAT;
     use(client.secondaryColor, client.enabledMask & ArraySecondaryColor);
     use(client.fogCoord, client.enabledMask & ArrayFogCoord);
+    const uint32_t formerUnits = std::exchange(arrays.unitsWithQ, 0);
     for (GLuint unit = 0; unit < GLuint(context->textureUnits); ++unit) {
-        use(client.texCoord[unit], client.texCoordMask >> unit & 1, GL_TEXTURE0 + unit);
+        const bool active = use(client.texCoord[unit], client.texCoordMask >> unit & 1, GL_TEXTURE0 + unit);
+        arrays.unitsWithQ |= uint32_t(active && client.texCoord[unit].size == 4) << unit;
+    }
+    if (arrays.unitsWithQ != formerUnits) {
+        context->validation.dirtyGroups |= DIRTY_TEXTURE;
     }
     use(client.index, client.enabledMask & ArrayIndex);
     use(client.edgeFlag, client.enabledMask & ArrayEdgeFlag);

@@ -49,7 +49,7 @@ static constexpr Switch Switches[] = {
     {GL_RESCALE_NORMAL, EnableRescaleNormal, DIRTY_GENERIC},
     {GL_CULL_VERTEX_EXT, EnableCullVertex, DIRTY_GENERIC},
     {GL_COLOR_SUM, EnableColorSum, VertexColorGroups | DIRTY_ARRAYS},
-    {GL_VERTEX_PROGRAM_ARB, EnableVertexProgram, VertexColorGroups | DIRTY_FOG | DIRTY_PROGRAM},
+    {GL_VERTEX_PROGRAM_ARB, EnableVertexProgram, VertexColorGroups | DIRTY_FOG | DIRTY_PROGRAM | DIRTY_TEXTURE},
     {GL_VERTEX_PROGRAM_POINT_SIZE, EnableProgramPointSize, DIRTY_PROGRAM | DIRTY_POINT},
     {GL_VERTEX_PROGRAM_TWO_SIDE_ARB, EnableProgramTwoSide, DIRTY_GENERIC},
     {GL_MAP1_COLOR_4, 1, DIRTY_GENERIC, EvalMapCount, &EnableState::map1},
@@ -177,9 +177,6 @@ static void SetArraySwitch(GLenum array, bool on) {
         if (array == GL_TEXTURE_COORD_ARRAY) {
             SetBits(client.texCoordMask, 1u << client.clientActiveUnit, on);
             any = client.texCoordMask != 0;
-            if (client.texCoord[client.clientActiveUnit].size == 4) {  // the unit may get a q
-                MarkDirty(context, DIRTY_TEXTURE);
-            }
         }
         SetBits(client.enabledMask, entry->mask, any);
     } else {

@@ -5,11 +5,6 @@
 #include "hwback/validators.h"
 #include "texture/texture.h"
 
-static bool HasFourCoordinates(const GLContext* context, int unit) {
-    const VertexArrayRecord& array = context->arrays.client.texCoord[unit];
-    return context->arrays.client.enabledMask & ArrayTexCoord && array.pointer && array.size == 4;
-}
-
 // Looks at the coordinates of a unit in use; true when they have a q that matters.
 static bool ExamineUnit(GLContext* context, int unit) {
     constexpr uint32_t texGen = EnableTexGenS | EnableTexGenT | EnableTexGenR | EnableTexGenQ;
@@ -22,8 +17,10 @@ static bool ExamineUnit(GLContext* context, int unit) {
             hw.vertexStageNeeds |= TexGenNeeds(context->state.texture.units[unit].texGen[coordinate].mode);
         }
     }
-    return HasFourCoordinates(context, unit) || enables & EnableTexGenQ || HasPerspective(matrix) ||
-           context->state.current.texCoord[unit][3] != 1;
+    const ArrayState& arrays = context->arrays;
+    const bool byProgram = context->state.enable.bits & EnableVertexProgram;  // which may change the q
+    return (arrays.unitsWithQ >> unit & 1 && (byProgram || arrays.projectedUnits >> unit & 1)) ||
+           enables & EnableTexGenQ || HasPerspective(matrix) || context->state.current.texCoord[unit][3] != 1;
 }
 
 void ChooseTextureUnits(GLContext* context) {

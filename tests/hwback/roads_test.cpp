@@ -514,6 +514,22 @@ TEST_P(Roads, FollowOnlyWhatIsInUse) {
     EXPECT_FALSE(ChipTransforms());
     glDisable(GL_FOG);
     EXPECT_TRUE(ChipTransforms());
+    // An array of four coordinates projects a texture where some q isn't 1.
+    SetImage(GL_TEXTURE_2D, 4);
+    ASSERT_TRUE(ChipTransforms());
+    const uint32_t size = VertexSize();
+    glVertexPointer(3, GL_DOUBLE, sizeof places[0], places);
+    glTexCoordPointer(4, GL_DOUBLE, 0, places);
+    glEnableClientState(GL_TEXTURE_COORD_ARRAY);
+    for (const GLsizei count : {3, 4, 3}) {
+        EXPECT_EQ(chipDraws(count) && VertexSize() == size, count == 3);
+    }
+    chipDraws(4);
+    glDisableClientState(GL_TEXTURE_COORD_ARRAY);
+    EXPECT_TRUE(ChipTransforms());
+    EXPECT_EQ(VertexSize(), size);
+    glDisable(GL_TEXTURE_2D);
+    glVertexPointer(4, GL_DOUBLE, 0, places);
     EXPECT_FALSE(chipDraws(4));
 }
 

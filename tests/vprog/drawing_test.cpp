@@ -247,6 +247,17 @@ TEST_P(ProgramDrawing, LeavesTextureCoordinatesToTheProgram) {
     glEnable(GL_TEXTURE_GEN_S);
     expect(true, 0x00FF00);
     expect(false, 0xFFFFFF);
+    // A q that the array hasn't.
+    constexpr float coordinates[3][4] = {{0, 0, 0, 1}, {0, 0, 0, 1}, {0, 0, 0, 1}};
+    Load(Move + "MOV result.color,{1,1,1,1};MOV result.texcoord,{0.6,0,0,2};");
+    glEnable(GL_VERTEX_PROGRAM_ARB);
+    glVertexPointer(2, GL_FLOAT, 0, Everywhere);
+    glTexCoordPointer(4, GL_FLOAT, 0, coordinates);
+    glEnableClientState(GL_VERTEX_ARRAY);
+    glEnableClientState(GL_TEXTURE_COORD_ARRAY);
+    const auto draw = [] { glBegin(GL_TRIANGLES), glArrayElement(0), glArrayElement(1), glArrayElement(2), glEnd(); };
+    EXPECT_EQ(DrawAnew(draw).At(20, 20), 0x00FF00u);
+    EXPECT_EQ(DrawAnew([] { glDrawArrays(GL_TRIANGLES, 0, 3); }).At(20, 20), 0x00FF00u);
 }
 
 TEST_P(ProgramDrawing, GivesPlacesSizesAndColoursOfBothSides) {
