@@ -24,7 +24,9 @@ bool NotePrimitiveNeed(GLContext* context, PrimitiveNeed need) {
 
 bool NotePlaceW(GLContext* context) {
     const bool takesOver = NotePrimitiveNeed(context, NeedPlaceW);
-    if (!HasMode(context, RMF_FRAGMENT_FOG)) {
+    // When the driver takes over behind a projected texture, fog comes back to the pixels.
+    const bool fogReturns = takesOver && HasMode(context, RMF_VERTEX_FOG) && AnyUnitOfKind(context, KindProjective);
+    if (!HasMode(context, RMF_FRAGMENT_FOG) && !fogReturns) {
         return takesOver;
     }
     RecentNeeds& recent = context->hw.recent;

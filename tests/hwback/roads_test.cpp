@@ -241,6 +241,13 @@ const struct {
          glRecti(0, 0, 0, 0);
          glVertexPointer(4, GL_FLOAT, 0, places), glEnableClientState(GL_VERTEX_ARRAY), glDrawArrays(GL_QUADS, 4, 4);
      }},
+    {"triangle with a w in the mist, behind a projected texture",
+     [] {
+         glLoadIdentity(), glTranslatef(0, 0, -3), glFogi(GL_FOG_MODE, GL_LINEAR), glFogf(GL_FOG_END, 9);
+         glEnable(GL_FOG), SetImage(GL_TEXTURE_2D, 32);
+         glTexCoord4f(0, 0, 0, 2), glRecti(0, 0, 0, 0), glTexCoord2f(0, 0);
+         glBegin(GL_TRIANGLES), glVertex2i(-1, -1), glVertex2i(1, -1), glVertex4i(0, 3, 0, 3), glEnd();
+     }},
     {"compressed texture", [] { SetImage(GL_TEXTURE_2D, 32, 0, GL_COMPRESSED_RGBA), TexturedFloor(); }},
     {"projected texture", [] { SetImage(GL_TEXTURE_2D, 32), TexturedFloor(2); }},
     {"trapezoids",  // in perspective: their q changes inside them
