@@ -37,7 +37,8 @@ void ChooseTextureUnits(GLContext* context) {
         if (!HasTexture(context, unit)) {
             continue;
         }
-        const bool projective = ExamineUnit(context, unit) || allProjective;
+        const bool waits = context->validation.beginState == InsideBegin && formerKinds >> 4 * unit & KindProjective;
+        const bool projective = ExamineUnit(context, unit) || allProjective || waits;
         if (projective && !(kinds >> 4 * unit & KindCube)) {  // which takes a direction
             kinds = (kinds & ~(KindPlane << 4 * unit)) | KindProjective << 4 * unit;
         }

@@ -250,6 +250,18 @@ const struct {
      }},
     {"compressed texture", [] { SetImage(GL_TEXTURE_2D, 32, 0, GL_COMPRESSED_RGBA), TexturedFloor(); }},
     {"projected texture", [] { SetImage(GL_TEXTURE_2D, 32), TexturedFloor(2); }},
+    {"projected triangle before one with a w",
+     [] {
+         SetImage(GL_TEXTURE_2D, 32);
+         glBegin(GL_TRIANGLES);
+         for (float q : {2, 1}) {
+             for (int i = 0; i < 3; ++i) {
+                 glTexCoord4f(float(i == 1), float(i == 2), 0, q);
+                 glVertex4f(float(i == 1) - q, float(i == 2) - 1, 0, 2 / q);
+             }
+         }
+         glEnd();
+     }},
     {"trapezoids",  // in perspective: their q changes inside them
      [] {
          glMatrixMode(GL_PROJECTION), glLoadIdentity(), glMatrixMode(GL_MODELVIEW), glLoadIdentity();
