@@ -88,16 +88,30 @@ template <class Elements> static bool HaveOtherW(const VertexArrayRecord& array,
     }
 }
 
-// Has those textures projected whose coordinates in this draw need it, and no others.
+// Has those textures projected whose coordinates in this draw need it. Where nothing shows it, they stay so for some
+// vertices more: a change costs as much as those do.
 template <class Elements> static void FollowTextureQ(GLContext* context, const Elements& elements) {
+    constexpr GLsizei patience = 100;
     ArrayState& arrays = context->arrays;
     const uint32_t units = arrays.unitsWithQ & context->textures.texturedUnits, former = arrays.projectedUnits;
+    uint32_t projected = former & ~units;
     for (int unit = 0; units >> unit; ++unit) {
-        if (units >> unit & 1) {
-            SetBits(arrays.projectedUnits, 1u << unit, HaveOtherW(arrays.client.texCoord[unit], elements));
+        if (units >> unit & 1 && HaveOtherW(arrays.client.texCoord[unit], elements)) {
+            projected |= 1u << unit;
         }
     }
-    if (arrays.projectedUnits != former) {
+    if (projected == former) {
+        arrays.verticesWithoutQ = 0;
+        return;
+    }
+    const bool shows = context->state.enable.bits & EnableFog || ProcessorDrawsSome(context);
+    arrays.verticesWithoutQ += std::min(elements.count, patience);
+    if (!shows && arrays.verticesWithoutQ < patience) {
+        projected |= former;
+    }
+    if (projected != former) {
+        arrays.projectedUnits = projected;
+        arrays.verticesWithoutQ = 0;
         MarkDirty(context, DIRTY_TEXTURE);
         ValidatePending(context);
     }

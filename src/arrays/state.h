@@ -113,11 +113,12 @@ struct ArrayState {
     // Chosen by validation, in the order in which glArrayElement hands them on: the vertex is the last.
     ActiveArray active[MaxActiveArrays];
     int32_t activeCount;
-    bool drawsVertices;       // some active array gives the vertex
-    bool placesHaveW;         // the vertex array's, which has to be looked at
-    bool colorsAreFloats;     // or doubles, which may be above 1
-    uint32_t unitsWithQ;      // bit u for unit u, whose coordinates have to be looked at
-    uint32_t projectedUnits;  // of them, those that had a q other than 1 when a draw looked last
+    bool drawsVertices;        // some active array gives the vertex
+    bool placesHaveW;          // the vertex array's, which has to be looked at
+    bool colorsAreFloats;      // or doubles, which may be above 1
+    uint32_t unitsWithQ;       // bit u for unit u, whose coordinates have to be looked at
+    uint32_t projectedUnits;   // of them, those that had a q other than 1 lately
+    int32_t verticesWithoutQ;  // drawn since all of these had one
     int32_t lockedFirst, lockedCount;
     bool locked;
     VertexWords words;  // found by the first draw after a validation

@@ -49,7 +49,7 @@ static constexpr Switch Switches[] = {
     {GL_RESCALE_NORMAL, EnableRescaleNormal, DIRTY_GENERIC},
     {GL_CULL_VERTEX_EXT, EnableCullVertex, DIRTY_GENERIC},
     {GL_COLOR_SUM, EnableColorSum, VertexColorGroups | DIRTY_ARRAYS},
-    {GL_VERTEX_PROGRAM_ARB, EnableVertexProgram, VertexColorGroups | DIRTY_FOG | DIRTY_PROGRAM | DIRTY_TEXTURE},
+    {GL_VERTEX_PROGRAM_ARB, EnableVertexProgram, VertexColorGroups | DIRTY_FOG | DIRTY_PROGRAM},
     {GL_VERTEX_PROGRAM_POINT_SIZE, EnableProgramPointSize, DIRTY_PROGRAM | DIRTY_POINT},
     {GL_VERTEX_PROGRAM_TWO_SIDE_ARB, EnableProgramTwoSide, DIRTY_GENERIC},
     {GL_MAP1_COLOR_4, 1, DIRTY_GENERIC, EvalMapCount, &EnableState::map1},
@@ -90,8 +90,10 @@ void ColorMaterialChanged(GLContext* context) {
 // What a capability needs beyond its bit and its marks.
 static void SwitchChanged(GLContext* context, GLenum cap, bool on) {
     switch (cap) {
+        case GL_VERTEX_PROGRAM_ARB:  // which takes lighting away, and may change the q of arrays
+            MarkDirty(context, context->arrays.unitsWithQ ? uint32_t(DIRTY_TEXTURE) : 0u);
+            [[fallthrough]];
         case GL_COLOR_MATERIAL:
-        case GL_VERTEX_PROGRAM_ARB:  // which takes lighting away
         case GL_LIGHTING: ColorMaterialChanged(context); break;
         case GL_RESCALE_NORMAL: context->hw.dirty |= REG_DIRTY_NORMAL_MATRIX; break;
         case GL_CULL_FACE:

@@ -540,9 +540,14 @@ TEST_P(Roads, FollowOnlyWhatIsInUse) {
     glVertexPointer(3, GL_DOUBLE, sizeof places[0], places);
     glTexCoordPointer(4, GL_DOUBLE, 0, places);
     glEnableClientState(GL_TEXTURE_COORD_ARRAY);
-    for (const GLsizei count : {3, 4, 3}) {
-        EXPECT_EQ(chipDraws(count) && VertexSize() == size, count == 3);
+    const auto projects = [&](GLsizei count) { return !chipDraws(count) || VertexSize() != size; };
+    EXPECT_FALSE(projects(3));
+    EXPECT_TRUE(projects(4));
+    EXPECT_TRUE(projects(3));  // to change back costs more than some vertices
+    for (int i = 0; i < 33; ++i) {
+        chipDraws(3);
     }
+    EXPECT_FALSE(projects(3));
     chipDraws(4);
     glDisableClientState(GL_TEXTURE_COORD_ARRAY);
     EXPECT_TRUE(ChipTransforms());
