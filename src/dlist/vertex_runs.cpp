@@ -11,7 +11,7 @@
 struct VertexRun : ListRecord {
     int32_t count;
     bool alone;   // nothing else gives the primitive vertices
-    bool bright;  // some vertices have colours above 1
+    bool bright;  // some vertices have colours above 1, others not the same
     PackedVertices vertices;
 
     const uint32_t* Vertex(int i) const { return vertices.first + i * vertices.words; }
@@ -48,7 +48,7 @@ static void PLAY_CALL PlayRun(GLContext* context, const ListRecord* record) {
         calls.Begin(context->geometry.mode);
     }
     const bool hasAttribs = run->vertices.words > 3;
-    // The first bright colour has the driver take over, which draws such runs as they are from there on.
+    // Bright colours that differ have the driver take over, which draws such runs as they are from there on.
     const bool takesOver = run->bright && LightsByColor(context) && !context->hw.softwareTnl;
     if (!takesOver && DrawPackedVertices(context, run->vertices, run->count, run->alone)) {
         if (hasAttribs) {
@@ -197,7 +197,10 @@ static void APIENTRY StoreVertex3fv(const GLfloat* place) {
     store(texCoord[0], current.texCoord[0], 8);
     store(texCoord[1], current.texCoord[1], 8);
     store(floatColor, current.color, 16);
-    run->bright |= floatColor && IsBright(current.color);
+    if (floatColor) {
+        const auto* former = reinterpret_cast<const float*>(run->Vertex(0) + floatColor);
+        run->bright |= (IsBright(current.color) || IsBright(former)) && memcmp(former, current.color, 16) != 0;
+    }
 }
 
 static void APIENTRY StoreVertex3f(GLfloat x, GLfloat y, GLfloat z) {

@@ -49,8 +49,8 @@ static void ApplyColorMaterial(GLContext* context) {
     TrackColor(context, context->state.current.color);
     if (!LightingOn(context)) {
         ScaleCurrentColor(context);
-    } else if (IsBright(context->state.current.color)) {
-        NotePrimitiveNeed(context, NeedBrightColors);
+    } else if (context->hw.brightMaterials || IsBright(context->state.current.color)) {
+        FollowBrightColor(context);
     }
 }
 

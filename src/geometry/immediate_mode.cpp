@@ -98,8 +98,17 @@ static void TakeColorUnlit(GLContext* context) {
     ScaleCurrentColor(context);
 }
 
+// The new colour or the one before is above 1, and the chip takes that only for a whole primitive.
 [[gnu::noinline]] static void TakeBrightColor(GLContext* context) {
-    if (NotePrimitiveNeed(context, NeedBrightColors)) {
+    const GeometryState& geometry = context->geometry;
+    NoteColorChange(context);
+    if (memcmp(context->state.current.color, geometry.trackedColor, sizeof geometry.trackedColor) == 0) {
+        return;
+    }
+    if (geometry.batch.count == 0 && geometry.batch.form != BatchForm::Closed) {  // as if it came before glBegin
+        ExecEnd();
+        ExecBegin(geometry.mode);
+    } else if (NotePrimitiveNeed(context, NeedBrightColors)) {
         ValidateInside(context);
     }
 }
@@ -117,7 +126,7 @@ static void PutOffTracking(GLContext* context) {
     const uint32_t enables = context->state.enable.bits;
     const bool byChip = !DriverTransforms(context, ClassOfMode(context->geometry.mode));
     if (byChip && LightsByColor(context)) {
-        procs.colorMaterial = TakeColorLit;
+        procs.colorMaterial = context->hw.brightMaterials ? TakeBrightColor : TakeColorLit;
     } else if (byChip || LightingOn(context)) {
         procs.colorMaterial = NoteColorChange;
     } else if (enables & EnableColorMaterial) {

@@ -81,6 +81,10 @@ inline int CoordinateSetsOf(const GLContext* context, PrimClass primClass) {
 
 // ---- Transform -----------------------------------------------------------------------------------------------------
 
+// Takes up another colour for lit materials to follow. Vertices have no room for one above 1: the chip gets that as a
+// material, for whole primitives.
+void FollowBrightColor(GLContext* context);
+
 // The chip clips some axes from 0 to w, and gets their rows of a matrix as (row + w) / 2: the mask of those axes.
 inline __m128 AxesFromZero() {
     alignas(16) static constexpr uint32_t masks[2][4] = {{0, 0, ~0u}, {~0u, ~0u, ~0u}};

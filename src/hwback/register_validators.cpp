@@ -242,9 +242,9 @@ struct ForcedRegisters {
     ForcedBits enable0, enable1, bufferControl, transform, lighting;
 };
 
-static ForcedRegisters FindForcedBits() {
+static const ForcedRegisters& Forced() {
     auto when = [](uint32_t setting, uint32_t bits) { return setting ? bits : 0; };
-    return {
+    static const ForcedRegisters forced = {
         .enable0 = {when(Config.noFog, ENABLE0_FOG) | when(Config.noFogPerspective, ENABLE0_FOG_PERSPECTIVE) |
                     when(Config.noColorPerspective, ENABLE0_COLOR_PERSPECTIVE) |
                     when(Config.noAlphaBlend, ENABLE0_BLEND) |
@@ -256,6 +256,7 @@ static ForcedRegisters FindForcedBits() {
         .lighting = {when(Config.noLight, LIGHT_CTL0_LIGHTING) | ~Config.lightSetAnd,
                      Config.lightSetOr & Config.lightSetAnd},
     };
+    return forced;
 }
 
 static void CommitForced(GLContext* context, uint32_t address, uint32_t& word, const ForcedBits& bits,
@@ -298,8 +299,15 @@ void ValidateHwClipPlanes(GLContext* context) {
     }
 }
 
+void CommitLightingRegisters(GLContext* context) {
+    BuiltWords& built = context->hw.built;
+    CommitForced(context, REG_TNL_CTL0, built.transform, Forced().transform, REG_DIRTY_TNL_CTL0);
+    CommitForced(context, REG_LIGHT_CTL0, built.lighting, Forced().lighting, REG_DIRTY_LIGHT_CTL0);
+    SetRegister(context, REG_LIGHT_CTL1, built.lightKinds, REG_DIRTY_LIGHT_CTL1);
+}
+
 void CommitHwRegisterImages(GLContext* context) {
-    static const ForcedRegisters forced = FindForcedBits();
+    const ForcedRegisters& forced = Forced();
     BuiltWords& built = context->hw.built;
     if (ChipFamily == 2048 && Config.alphaTestPatch && context->buffers.drawable->coarseZMode & 1 &&
         HasMode(context, RMF_ALPHA_TEST)) {
@@ -312,8 +320,6 @@ void CommitHwRegisterImages(GLContext* context) {
         SetRegister(context, REG_DEPTH, built.depth, REG_DIRTY_DEPTH);
     }
     if (Changed(context, DIRTY_LIGHTING | DIRTY_FOG)) {
-        CommitForced(context, REG_TNL_CTL0, built.transform, forced.transform, REG_DIRTY_TNL_CTL0);
-        CommitForced(context, REG_LIGHT_CTL0, built.lighting, forced.lighting, REG_DIRTY_LIGHT_CTL0);
-        SetRegister(context, REG_LIGHT_CTL1, built.lightKinds, REG_DIRTY_LIGHT_CTL1);
+        CommitLightingRegisters(context);
     }
 }

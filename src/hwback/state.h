@@ -108,7 +108,7 @@ enum PrimitiveNeed : uint32_t {
     NeedPlaceW = 4,         // other than 1
     NeedTextureQ = 8,       // the same, of some unit; newer chips only need more room for it
     NeedVertexFog = 16,     // in place of fog for each pixel; for one primitive
-    NeedBrightColors = 32,  // above 1, for lit materials that follow them
+    NeedBrightColors = 32,  // above 1 among others, for lit materials that follow them
 };
 constexpr int PrimitiveNeedCount = 6;
 
@@ -132,7 +132,8 @@ struct HwState {
     uint16_t fallback;   // one bit for each code of primitives that the software draws
     bool drawsColors;    // see ChipDraws
 
-    bool softwareTnl;  // the driver transforms, not the chip
+    bool softwareTnl;      // the driver transforms, not the chip
+    bool brightMaterials;  // see FollowBrightColor
     RecentNeeds recent;
     bool reopenRequest;  // the next primitive can't go on with the open packet
     bool setUpForPolygons;

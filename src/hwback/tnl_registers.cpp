@@ -8,6 +8,7 @@
 #include "device/device.h"
 #include "glcore/glcore.h"
 #include "hwback/hwback.h"
+#include "hwback/validators.h"
 
 static void WriteFloats(GLContext* context, uint32_t address, const float* values, int count) {
     for (int i = 0; i < count; ++i) {
@@ -254,7 +255,8 @@ static constexpr ColorMaterialRow ColorMaterialRows[] = {
 
 static void ValidateColorMaterial(GLContext* context) {
     const LightingState& lighting = context->state.lighting;
-    const bool on = context->state.enable.bits & EnableColorMaterial && lighting.colorMaterialFace != GL_BACK;
+    const bool on = context->state.enable.bits & EnableColorMaterial && lighting.colorMaterialFace != GL_BACK &&
+                    !context->hw.brightMaterials;
     uint32_t &control = context->hw.built.lighting, &kinds = context->hw.built.lightKinds;
     uint32_t code = 0x2AA;
     control |= LIGHT_CTL0_MATERIAL_COLORS;
@@ -267,6 +269,21 @@ static void ValidateColorMaterial(GLContext* context) {
     }
     if (ChipFamily == 2048) {
         kinds = (kinds & 0xFFFF0000) | code;
+    }
+}
+
+// True when the chip finds what follows the colour in another place than before.
+static bool ChooseBrightMaterials(GLContext* context) {
+    HwState& hw = context->hw;
+    const bool bright = !hw.softwareTnl && LightsByColor(context) && IsBright(context->state.current.color);
+    hw.dirty |= bright ? REG_DIRTY_MATERIAL : 0u;
+    return std::exchange(hw.brightMaterials, bright) != bright;
+}
+
+void FollowBrightColor(GLContext* context) {
+    if (ChooseBrightMaterials(context)) {
+        ValidateColorMaterial(context);
+        CommitLightingRegisters(context);
     }
 }
 
@@ -285,6 +302,7 @@ void ValidateHwLighting(GLContext* context) {
     const bool colorSum = context->state.enable.bits & EnableColorSum;
     const bool separateSpecular = model.colorControl != GL_SINGLE_COLOR;
     uint32_t &transform = context->hw.built.transform, &control = context->hw.built.lighting;
+    ChooseBrightMaterials(context);
     transform = ChipFamily < 2048 ? 0x20 : 0;
     SetSecondaryColor(context, LightingOn(context) ? separateSpecular : colorSum);
     SetBits(control, LIGHT_CTL0_TWO_VERTEX_COLORS, byChip && colorSum && !LightingOn(context));

@@ -34,6 +34,7 @@ void ValidateHwShading(GLContext* context);
 void ValidateHwClipPlanes(GLContext* context);
 // Compares what was built with what was sent, last of all.
 void CommitHwRegisterImages(GLContext* context);
+void CommitLightingRegisters(GLContext* context);  // does so for these alone
 // Finds what the chip has to be told of now: it gets what it transforms, lights and fogs by only while it does so.
 void FindRegistersInUse(GLContext* context);
 

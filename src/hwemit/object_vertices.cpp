@@ -91,7 +91,11 @@ void UnpackVertex(const GLContext* context, const uint32_t* words, Vertex* verte
     }
     if (content != ContentNormal) {
         vertex->packedColor = *words++;
-        UnpackColor(vertex->packedColor, vertex->generic[GenericColor]);
+        if (context->hw.brightMaterials) {  // which were all that the chip lit it by
+            memcpy(vertex->generic[GenericColor], context->geometry.trackedColor, sizeof vertex->generic[0]);
+        } else {
+            UnpackColor(vertex->packedColor, vertex->generic[GenericColor]);
+        }
     }
     if (content == ContentTwoColors) {
         vertex->packedSecondary = *words++;

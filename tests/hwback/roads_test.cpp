@@ -462,7 +462,7 @@ TEST_P(Roads, LeadBackToTheChip) {
         void (*inside)(int vertex);
         bool lit, outlined, textured;
     } needs[] = {
-        {"a bright colour", [](int vertex) { glColor3f(vertex == 1 ? 2 : 1, 1, 1); }, true},
+        {"a bright colour beside another", [](int vertex) { glColor3f(vertex == 1 ? 1 : 2, 1, 1); }, true},
         {"a material",
          [](int vertex) {
              const float color[] = {float(vertex), 1, 1, 1};
@@ -578,7 +578,7 @@ TEST_P(Roads, LightEachVertexWithItsMaterial) {
     }
 }
 
-// A light of half strength shows what a colour has above 1.
+// A light of half strength shows what a colour has above 1. The chip takes one such colour for a whole primitive.
 TEST_P(Roads, LightMaterialsOfBrightColors) {
     struct Corner {
         float color[3], normal[3], place[3];
@@ -613,12 +613,62 @@ TEST_P(Roads, LightMaterialsOfBrightColors) {
     const struct {
         const char* name;
         void (*draw)();
+        bool byChip = false;
+        uint32_t expected = 0x66CC00;
     } roads[] = {
         {"the current colour",
          [] {
              glColor3fv(corners->color);
-             glRectf(-1, -1, 1, 1);
+             glRecti(-1, -1, 1, 1);
+         },
+         true},
+        {"a colour that was current while the driver transformed",
+         [] {
+             glEnable(GL_CLIP_PLANE0);
+             glRecti(-1, -1, 1, 1);
+             glColor3fv(corners->color);
+             glDisable(GL_CLIP_PLANE0);
+             glRecti(-1, -1, 1, 1);
+         },
+         true},
+        {"the same colour for each vertex",
+         [] {
+             glBegin(GL_TRIANGLES);
+             for (const Corner& corner : corners) {
+                 glColor3fv(corner.color);
+                 glVertex3fv(corner.place);
+             }
+             glEnd();
+         },
+         true},
+        {"another colour between vertices",
+         [] {
+             glColor3fv(corners->color);
+             glBegin(GL_TRIANGLES);
+             for (const Corner& corner : corners) {
+                 glVertex3fv(corner.place);
+                 glColor3f(0, 0, 1);
+                 glColor3fv(corner.color);
+             }
+             glEnd();
          }},
+        {"another colour after a bright one",
+         [] {
+             glColor3fv(corners->color);
+             glRecti(-1, -1, 1, 1);
+             glColor3f(r, 1, 0);
+             glRecti(-1, -1, 1, 1);
+         },
+         true, 0x668000},
+        {"arrays of other colours beside a bright one",
+         [] {
+             static constexpr GLubyte bytes[3][3] = {{204, 255, 0}, {204, 255, 0}, {204, 255, 0}};
+             glColor3fv(corners->color);
+             pointArrays();
+             glColorPointer(3, GL_UNSIGNED_BYTE, 0, bytes);
+             drawArrays();
+         },
+         true, 0x668000},
         {"calls", callEach},
         {"a list of calls", [] { callList(callEach); }},
         {"arrays",
@@ -630,7 +680,8 @@ TEST_P(Roads, LightMaterialsOfBrightColors) {
          [] {
              pointArrays();
              callList(drawArrays);
-         }},
+         },
+         true},
         {"arrays of doubles",
          [] {
              pointArrays();
@@ -668,7 +719,8 @@ TEST_P(Roads, LightMaterialsOfBrightColors) {
             (textured ? glEnable : glDisable)(GL_TEXTURE_2D);
             ASSERT_TRUE(ChipTransforms());
             road.draw();
-            EXPECT_LT(Distance(DrawnPicture().At(32, 32), 0x66CC00), 4);
+            EXPECT_EQ(ChipTransformed(), road.byChip);
+            EXPECT_LT(Distance(DrawnPicture().At(32, 32), road.expected), 4);
         }
     }
 }
