@@ -170,9 +170,7 @@ static bool UpdateBuffers(DrawableBuffers* buffers) {
             }
         }
     }
-    if (visual.hasAccum) {
-        update(&buffers->accum, MaskAccum);
-    }
+    buffers->accum.address = nullptr;  // made anew when it's used: frames go on without memory for it
     if (visual.hasStencil) {
         update(&buffers->stencil, MaskStencil);
     }

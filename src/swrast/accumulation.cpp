@@ -25,8 +25,11 @@ constexpr int MaxAccumRun = 64;
 template <class Body> static void ForEachRun(GLContext* context, uint32_t otherBuffers, Body body) {
     LockBuffers(context, MaskAccum | otherBuffers);
     const Box box = context->window.pixelBox;
-    const BufferRecord* record = context->buffers.accum.record;
-    for (int y = box.y0; y < box.y1 && record->address; ++y) {  // there is none when memory was short
+    BufferRecord* record = context->buffers.accum.record;
+    if (!record->address) {  // the first use since the window changed
+        record->update(record, context->buffers.drawable);
+    }
+    for (int y = box.y0; y < box.y1 && record->address; ++y) {  // there is none while memory is short
         auto* row = reinterpret_cast<AccumPixel*>(record->address + y * record->pitchBytes);
         for (int x = box.x0; x < box.x1; x += MaxAccumRun) {
             body(AccumRun{x + context->window.originX, y + context->window.originY, row + x,

@@ -578,6 +578,27 @@ TEST(Surfaces, MayHaveNoMemoryForAWhile) {
     EXPECT_EQ(window.ScreenPixel(255, 44), 0xFFFFFFu);
 }
 
+// The second window keeps what it can when its size changes.
+TEST(Surfaces, ShowThemselvesWithoutMemoryToAccumulateIn) {
+    for (const char* className : {"TestWindow", "WOTUnreal"}) {
+        TestWindow window({.className = className});
+        glAccum(GL_LOAD, 1);
+        Sim::Fail("GlobalAlloc", 0, -1);
+        SetWindowPos(window.window, nullptr, 0, 0, 300, 300, SWP_NOMOVE);
+        glAccum(GL_LOAD, 1);
+        DrawFrame(window, 1, 0, 0);
+        EXPECT_EQ(window.ScreenPixel(299, 299), 0xFF0000u) << className;
+        Sim::StopFailing("GlobalAlloc");
+        glClear(GL_COLOR_BUFFER_BIT);
+        glAccum(GL_LOAD, 1);
+        glClearColor(0, 1, 0, 1);
+        glClear(GL_COLOR_BUFFER_BIT);
+        glAccum(GL_RETURN, 1);
+        SwapBuffers(window.dc);
+        EXPECT_EQ(window.ScreenPixel(299, 299), 0xFF0000u) << className;
+    }
+}
+
 TEST(Surfaces, ShowThemselvesAgainOnceThereIsMemoryForTheClipList) {
     Sim::Fail("IDirectDraw7::CreateSurface", 2, -1, Unsupported);  // the processor presents
     const TestWindow window;
