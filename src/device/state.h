@@ -86,6 +86,7 @@ struct DrawableBuffers {
     Newest newestColor, newestDepth;
     DWORD swapThread;      // showed it last, whoever draws
     uint32_t coarseZMode;  // the form of the coarse depth buffers, as Chosen.coarseZMode
+    bool flippedBefore;    // until its window left the screen's corner
     bool depthLocked, stencilSharesLock;
     bool imageLost;       // what was drawn went with its surfaces
     bool stencilInDepth;  // a context uses stencil: the depth buffer's words have room for it

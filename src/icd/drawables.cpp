@@ -191,13 +191,23 @@ void UpdateDrawableGeometry(DrawableRecord* drawable) {
     }
 }
 
+// A window that has the screen for itself can flip only in the screen's corner. True when it left that, or came back.
+static bool ChangesFlipping(DrawableRecord* drawable) {
+    DrawableBuffers& buffers = drawable->buffers;
+    const bool away = drawable->x || drawable->y;
+    const bool changes = away ? ExclusiveFlipMode(&buffers) : buffers.flippedBefore;
+    buffers.flippedBefore = changes ? away : buffers.flippedBefore;
+    return changes;
+}
+
 void RefreshDrawable(DrawableRecord* drawable) {
     GlobalLock globalLock;
     DrawableBuffers& buffers = drawable->buffers;
     DrawableLock lock(&buffers);
     UpdateDrawableGeometry(drawable);
     const int width = drawable->width, height = drawable->height;
-    if (width && height && width == buffers.width && height == buffers.height) {
+    const bool changesFlipping = ChangesFlipping(drawable);
+    if (width && height && width == buffers.width && height == buffers.height && !changesFlipping) {
         return;
     }
     buffers.width = width;

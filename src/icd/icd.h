@@ -296,7 +296,7 @@ template <class Function> void ForEachDrawable(Function function) {
 void MarkContextsDirty(DrawableRecord* drawable, uint32_t groups);
 // Reads the window's place and size anew, under the drawable's lock.
 void UpdateDrawableGeometry(DrawableRecord* drawable);
-// The same; re-creates the buffers and tells the contexts when the size changed. Not under the drawable's lock.
+// The same; re-creates the buffers and tells the contexts when the window needs others. Not under the drawable's lock.
 void RefreshDrawable(DrawableRecord* drawable);
 
 bool IsPbuffer(HWND window);

@@ -109,6 +109,19 @@ TEST_F(FlipTest, RestsWhileAnotherProgramIsActive) {
     }
 }
 
+TEST_F(FlipTest, RestsWhileTheWindowIsElsewhere) {
+    TestWindow window(WholeScreen);
+    for (const int place : {0, 30, 60, 0}) {
+        SetWindowPos(window.window, nullptr, place, place, 0, 0, SWP_NOSIZE);
+        const int flips = Sim::CallCount("IDirectDrawSurface7::Flip");
+        for (const float green : {0, 1}) {
+            Draw(window, 1, green);
+            EXPECT_EQ(window.ScreenPixel(0, 0), green == 1 ? 0xFFFF00u : 0xFF0000u);
+        }
+        EXPECT_EQ(Sim::CallCount("IDirectDrawSurface7::Flip") - flips, place ? 0 : 2);
+    }
+}
+
 // Images that change places would take the other windows' with them.
 TEST_F(FlipTest, EndsBesideAnotherWindow) {
     TestWindow window(WholeScreen);
