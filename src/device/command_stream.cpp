@@ -374,6 +374,7 @@ void FlushCommandBuffer(GLContext* context) {
     const bool hadCommands = queue.cursor != queue.base;
     if (device.dropQueue || drawable->owner->windowGone || (hadCommands && SurfacesAreTaken())) {
         if (hadCommands) {
+            drawable->imageLost = true;
             EvictTextures();  // changes of theirs may be among the commands
         }
         EmptyQueue(device);

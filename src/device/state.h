@@ -88,7 +88,7 @@ struct DrawableBuffers {
     uint32_t coarseZMode;  // the form of the coarse depth buffers, as Chosen.coarseZMode
     bool flippedBefore;    // until its window left the screen's corner
     bool depthLocked, stencilSharesLock;
-    bool imageLost;       // what was drawn went with its surfaces
+    bool imageLost;       // what was drawn went with its surfaces, or never reached them
     bool stencilInDepth;  // a context uses stencil: the depth buffer's words have room for it
     uint32_t clipRectCount;
     RECT* clipRects;  // in client coordinates

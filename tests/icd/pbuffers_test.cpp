@@ -232,6 +232,18 @@ TEST_F(Pbuffers, TellWhatTheyAre) {
     EXPECT_EQ(glGetError(), GLenum(GL_INVALID_VALUE));
 }
 
+// Another program has the screen just when they are drawn in.
+TEST_F(Pbuffers, AreLostWithTheCommandsForThem) {
+    constexpr long screenIsTaken = long(0x88760245);
+    HPBUFFERARB pbuffer = gl.create(window.dc, 6, 64, 64, nullptr);
+    HDC dc = gl.getDC(pbuffer);
+    EXPECT_TRUE(wglMakeCurrent(dc, wglCreateContext(dc)));
+    Fill(0, 0, 64, 64, Red);
+    Sim::Fail("IDirectDraw7::TestCooperativeLevel", 0, 1, screenIsTaken);
+    glFinish();
+    EXPECT_EQ(Query(pbuffer, WGL_PBUFFER_LOST_ARB), 1);
+}
+
 TEST_F(Pbuffers, LeaveNothingWhenTheyFail) {
     EXPECT_TRUE(gl.destroy(gl.create(window.dc, 6, 64, 64, nullptr)));  // what one leaves stays: the window class
     const Sim::OpenObjects open = Sim::Open();
