@@ -1,6 +1,7 @@
 // Which textures lie in texture memory, and which of them make room for others. The memory is one for all contexts of
 // the process. What a texture gives up stays there while a context may have commands that name it.
 #include <algorithm>
+#include <bit>
 
 #include "device/device.h"
 #include "glcore/glcore.h"
@@ -20,6 +21,7 @@ constexpr int EvictedAtOnce = 5;
 static TextureSurfaces List = {.older = &List, .newer = &List};  // its newer one is the oldest of all
 static int GivenUpCount;                                         // surfaces that are only kept
 static uint32_t UserBits;                                        // those that contexts have
+static GLContext* Users[32];                                     // and whose they are
 
 // ---- The list ------------------------------------------------------------------------------------------------------
 // All of it under the guard.
@@ -69,9 +71,10 @@ template <class Visit> static void ForEachSurfaces(Visit visit) {
 // False when too many contexts draw at once.
 static bool BecomeUser(GLContext* context) {
     uint32_t& bit = context->textures.userBit;
-    if (!bit) {
+    if (!bit && ~UserBits) {
         bit = ~UserBits & (UserBits + 1);
         UserBits |= bit;
+        Users[std::countr_zero(bit)] = context;
     }
     return bit;
 }
@@ -92,6 +95,10 @@ void EvictTextures() {
             GiveUp(surfaces->object);
         }
     });
+    // Registers still name what left, while another context may give a texture its next place and change it there.
+    for (uint32_t left = UserBits; left; left &= left - 1) {
+        MarkDirtyOutside(Users[std::countr_zero(left)], DIRTY_TEXTURE);
+    }
 }
 
 void InvalidateTexture(TextureObject* object) {

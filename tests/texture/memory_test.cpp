@@ -1,6 +1,7 @@
 // Textures in the memory that the chip reads, as the surfaces there tell.
 #include <algorithm>
 #include <functional>
+#include <optional>
 #include <random>
 #include <thread>
 #include <vector>
@@ -728,6 +729,27 @@ TEST_P(TextureMemory, ShowsWhatAnotherThreadChanged) {
         wglMakeCurrent(nullptr, nullptr);
         wglDeleteContext(second);
     });
+}
+
+// A video and its preview: textures leave memory for the second window, which then gives this one its next place there.
+TEST_P(TextureMemory, ShowsItsOwnChangesBesideAnotherWindow) {
+    glBindTexture(GL_TEXTURE_2D, 1);
+    Prepare();
+    SetImage(16, 16, 0, 1);
+    Draw();
+    SecondThread thread;
+    std::optional<TestWindow> second;
+    thread.Do([&] {
+        second.emplace(WindowOptions{.client = {100, 0, 164, 64}, .className = "SecondWindow"});
+        ASSERT_TRUE(wglShareLists(window.context, second->context));
+        glEnable(GL_TEXTURE_2D);
+        glBindTexture(GL_TEXTURE_2D, 1);
+        Draw();
+    });
+    SetImage(16, 16, 0, 2);
+    Draw();
+    EXPECT_EQ(ReadPixel(32, 32), 0xFF000000 | Texel(8, 8, 2));
+    thread.Do([&] { second.reset(); });
 }
 
 // Another context gives the name that is bound here to a new texture.
