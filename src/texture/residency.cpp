@@ -148,8 +148,8 @@ static void Evict(TextureObject* object) {
     GiveUp(object);
 }
 
-// Lets some of the oldest leave, of those that weren't drawn with for so many frames. Answers their number.
-static int EvictOldest(const GLContext* context, uint32_t idleFrames) {
+// Lets some of the oldest leave, of those that weren't drawn with for so many frames. False when there are none.
+static bool EvictOldest(const GLContext* context, uint32_t idleFrames) {
     int evicted = 0;
     ForEachSurfaces([&](const TextureSurfaces* surfaces) {
         TextureObject* object = surfaces->object;
@@ -158,7 +158,7 @@ static int EvictOldest(const GLContext* context, uint32_t idleFrames) {
             ++evicted;
         }
     });
-    return evicted;
+    return evicted > 0;
 }
 
 static bool EvictNewest(const GLContext* context) {
@@ -173,20 +173,22 @@ static bool EvictNewest(const GLContext* context) {
     return true;
 }
 
-// False when too few could leave. Those that frames draw with no more go first, then the oldest: their places may fit
-// better. Where that doesn't help, each frame needs more than there is room for, and the oldest next: the newest goes.
+// Whether the last frames had too little room for what they draw with, as this one has.
+static bool IsAlwaysShort() {
+    static uint32_t first, last;  // of a run of such frames
+    if (FrameCounter - last > 1) {
+        first = FrameCounter;
+    }
+    last = FrameCounter;
+    return FrameCounter - first >= 2;
+}
+
+// False when none could leave. Those that frames draw with no more go first, then the oldest: their places may fit
+// better. Where each frame is short of room it needs the oldest next: the newest goes.
 static bool MakeRoom(GLContext* context) {
-    static uint32_t firstShortFrame, lastShortFrame;  // of a run of frames
     FreeEvictedTextures(context);
     const SectionLock guard(&TextureMemorySection);
-    if (EvictOldest(context, 2) > 0) {
-        return true;
-    }
-    if (FrameCounter - lastShortFrame > 1) {
-        firstShortFrame = FrameCounter;
-    }
-    lastShortFrame = FrameCounter;
-    return FrameCounter - firstShortFrame < 2 ? EvictOldest(context, 0) == EvictedAtOnce : EvictNewest(context);
+    return EvictOldest(context, 2) || (IsAlwaysShort() ? EvictNewest(context) : EvictOldest(context, 0));
 }
 
 // ---- Residency -----------------------------------------------------------------------------------------------------

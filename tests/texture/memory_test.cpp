@@ -275,10 +275,10 @@ TEST_P(TextureMemory, KeepsTheOthersWhenOneIsTooLarge) {
         DrawTextures(4, 1, drawTooLarge);
         EXPECT_EQ(TextureSurfaces().size(), 3u);
     }
-    SetImage(16, 16, 0, 4);  // smaller now
+    SetImage(16, 16, 0, 4);  // smaller now: it fits where the others were
     Sim::Fail(create, 0, 1, DDERR_OUTOFVIDEOMEMORY);
     Draw();
-    EXPECT_TRUE(TextureSurfaces().empty());
+    EXPECT_EQ(TextureSurfaces().size(), 1u);
 }
 
 // Whatever fails on the way into texture memory, the picture is there, and nothing else stays.
@@ -556,7 +556,7 @@ TEST_P(TextureMemory, KeepsWhatFramesDrawWith) {
         Prepare();
         SetImage(32, 32, 0, name);
     });
-    const auto draw = [](int name) { EXPECT_EQ(Draw().At(32, 32), Texel(16, 16, name)) << name; };
+    const auto draw = [](int name) { EXPECT_EQ(Draw().At(32, 32) >> 16, uint32_t(name)); };
     const auto creationsInAFrame = [&](int first, int count) {  // once there were some
         int before = 0;
         for (int frame = 0; frame < 5; ++frame) {
@@ -570,6 +570,11 @@ TEST_P(TextureMemory, KeepsWhatFramesDrawWith) {
     EXPECT_EQ(creationsInAFrame(2, 7), 0);
     EXPECT_LE(creationsInAFrame(2, 9), 6);  // of three, each at the second try
     EXPECT_EQ(creationsInAFrame(20, 7), 0);
+
+    DrawTextures(1, 3, [](int name) { SetImage(64, 64, 0, name); });  // of which two fit
+    const int locks = Sim::CallCount("IDirectDrawSurface7::Lock");
+    EXPECT_LE(creationsInAFrame(2, 2), 4);
+    EXPECT_EQ(Sim::CallCount("IDirectDrawSurface7::Lock"), locks);  // by the processor, which draws none of them
 }
 
 TEST_P(TextureMemory, GivesWayToAnotherWindow) {
