@@ -2,6 +2,7 @@
 #include <algorithm>
 
 #include "device/surfaces.h"
+#include "texture/texture.h"
 
 // ---- Common --------------------------------------------------------------------------------------------------------
 
@@ -77,7 +78,11 @@ void FreeSurfaceBuffer(BufferRecord* record, DrawableBuffers*) {
 IDirectDrawSurface7* CreateSurface(DrawableBuffers* buffers, DDSURFACEDESC2* description, const char* text,
                                    bool canGiveUp) {
     IDirectDrawSurface7* surface = nullptr;
-    const HRESULT result = GetPrimaryDDraw()->CreateSurface(description, &surface, nullptr);
+    HRESULT result = GetPrimaryDDraw()->CreateSurface(description, &surface, nullptr);
+    if (result == DDERR_OUTOFVIDEOMEMORY) {
+        FreeTextureMemory();
+        result = GetPrimaryDDraw()->CreateSurface(description, &surface, nullptr);
+    }
     if (result == DDERR_OUTOFVIDEOMEMORY &&
         !(canGiveUp && (buffers->fsaa || buffers->visual.stereoActive || IsPbuffer(buffers->owner->window)))) {
         FatalSurfaceError(result);

@@ -243,11 +243,7 @@ void RequireVideoMemory(HWND window, const Visual& visual) {
     if (IsPbuffer(window) || HasVideoMemory(bytes)) {
         return;
     }
-    EvictTextures();
-    GLContext* context = GetCurrentContextAttach();
-    if (context->buffers.drawable && context->validation.beginState != InsideBegin) {
-        FreeEvictedTextures(context);
-    }
+    FreeTextureMemory();
     if (!HasVideoMemory(bytes)) {
         FatalSurfaceError(DDERR_OUTOFVIDEOMEMORY);
     }

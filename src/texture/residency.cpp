@@ -126,7 +126,8 @@ static int CountThoseWhoMayLeave(const GLContext* context) {
     return count;
 }
 
-void FreeEvictedTextures(GLContext* context) {
+// Waits for the context's commands, and frees what they alone kept of textures that left.
+static void FreeEvictedTextures(GLContext* context) {
     context->procs.finishEngine(context);
     const SectionLock guard(&TextureMemorySection);
     const uint32_t bit = context->textures.userBit;
@@ -140,6 +141,14 @@ void FreeEvictedTextures(GLContext* context) {
     if (freed) {  // the registers may still name them
         ++context->textures.clearances;
         MarkDirty(context, DIRTY_TEXTURE);
+    }
+}
+
+void FreeTextureMemory() {
+    EvictTextures();
+    GLContext* context = GetCurrentContextAttach();
+    if (context->buffers.drawable && context->validation.beginState != InsideBegin) {
+        FreeEvictedTextures(context);
     }
 }
 

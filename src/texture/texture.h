@@ -71,8 +71,8 @@ bool MakeTextureResident(GLContext* context, TextureObject* object);
 void LetGoTextures(GLContext* context);
 // Makes all textures of the process leave texture memory.
 void EvictTextures();
-// Waits for the context's commands, and frees what they alone kept of textures that left.
-void FreeEvictedTextures(GLContext* context);
+// The same, and frees their memory at once, but for what other threads draw with.
+void FreeTextureMemory();
 // The chip's code for the layout that a level's texels have in texture memory.
 uint32_t HwTexelCode(const TextureLevel& level);
 // Follows up a change of an object's parameters that didn't come through glTexParameter.

@@ -577,6 +577,7 @@ TEST_P(TextureMemory, KeepsWhatFramesDrawWith) {
     EXPECT_EQ(Sim::CallCount("IDirectDrawSurface7::Lock"), locks);  // by the processor, which draws none of them
 }
 
+// Which opens, and grows.
 TEST_P(TextureMemory, GivesWayToAnotherWindow) {
     OtherSurfaces others(DDSCAPS_LOCALVIDMEM);
     for (int i = 0; i < 4; ++i) {  // 32 KB each: two textures
@@ -594,6 +595,14 @@ TEST_P(TextureMemory, GivesWayToAnotherWindow) {
         glClear(GL_COLOR_BUFFER_BIT);
         SwapBuffers(second.dc);
         EXPECT_EQ(second.ScreenPixel(32, 32), 0u);
+
+        wglMakeCurrent(window.dc, window.context);
+        DrawTextures(1, 10, [](int) { glRecti(-1, -1, 1, 1); });
+        SetWindowPos(second.window, nullptr, 0, 0, 128, 64, SWP_NOMOVE | SWP_NOZORDER);
+        wglMakeCurrent(second.dc, second.context);
+        glClear(GL_COLOR_BUFFER_BIT);
+        SwapBuffers(second.dc);
+        EXPECT_EQ(second.ScreenPixel(96, 32), 0u);
     }
     wglMakeCurrent(window.dc, window.context);
     SwapBuffers(window.dc);
