@@ -63,9 +63,8 @@ BENCHMARK(NearLights);
 static void LitOnBothSides(benchmark::State& state) {
     Sim::SetChip(18);
     const GlWindow window;
-    for (GLenum capability : {GL_LIGHTING, GL_LIGHT0}) {
-        glEnable(capability);
-    }
+    glEnable(GL_LIGHTING);
+    glEnable(GL_LIGHT0);
     glLightModeli(GL_LIGHT_MODEL_TWO_SIDE, 1);
     DrawStrip(state, "CopyWords/5", [](int) { glNormal3f(0, 0.6f, 0.8f); });
 }
@@ -75,9 +74,8 @@ BENCHMARK(LitOnBothSides);
 static void MaterialOfEachVertex(benchmark::State& state) {
     Sim::SetChip(7);
     const GlWindow window;
-    for (GLenum capability : {GL_LIGHTING, GL_LIGHT0}) {
-        glEnable(capability);
-    }
+    glEnable(GL_LIGHTING);
+    glEnable(GL_LIGHT0);
     DrawStrip(state, "CopyWords/5", [](int i) {
         const float color[] = {float(i & 1), 0.5f, 0, 1};
         glMaterialfv(GL_FRONT, GL_DIFFUSE, color);

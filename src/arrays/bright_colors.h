@@ -2,6 +2,7 @@
 #pragma once
 
 #include "arrays/elements.h"
+#include "arrays/vertex_words.h"
 #include "glcore/glcore.h"
 
 // For each draw, of which most have none: no test before the last element.
@@ -27,3 +28,36 @@ template <class Elements> bool HaveBrightColors(const GLContext* context, const 
     return colors.type == GL_DOUBLE ? HaveBrightColors<double>(colors, elements)
                                     : HaveBrightColors<float>(colors, elements);
 }
+
+// The chip would light all vertices by a current colour above 1. As long as this lives, it gives way to their own.
+class OwnColors {
+public:
+    explicit OwnColors(GLContext* context) : context(context) {
+        const ClientArrayState& client = context->arrays.client;
+        if (LightsByColor(context) && IsBright(context->state.current.color) &&
+            ArrayInUse(client.color, client.enabledMask & ArrayColor)) {
+            GiveWay();
+        }
+    }
+    ~OwnColors() {
+        if (replaced) {
+            SetCurrentColor(context, color, packedColor);
+        }
+    }
+    OwnColors(const OwnColors&) = delete;
+
+private:
+    [[gnu::noinline]] void GiveWay() {
+        static constexpr float white[4] = {1, 1, 1, 1};
+        replaced = true;
+        packedColor = context->state.current.packedColor;
+        memcpy(color, context->state.current.color, sizeof color);
+        SetCurrentColor(context, white, ~0u);
+        ValidatePending(context);
+    }
+
+    GLContext* context;
+    bool replaced = false;
+    float color[4];
+    uint32_t packedColor;
+};

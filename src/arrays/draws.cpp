@@ -144,39 +144,6 @@ template <class Elements> static bool DrawDirectly(GLContext* context, GLenum mo
     return true;
 }
 
-// The chip would light all vertices by a current colour above 1. As long as this lives, it gives way to their own.
-class OwnColors {
-public:
-    explicit OwnColors(GLContext* context) : context(context) {
-        const ClientArrayState& client = context->arrays.client;
-        if (LightsByColor(context) && IsBright(context->state.current.color) &&
-            ArrayInUse(client.color, client.enabledMask & ArrayColor)) {
-            GiveWay();
-        }
-    }
-    ~OwnColors() {
-        if (replaced) {
-            SetCurrentColor(context, color, packedColor);
-        }
-    }
-    OwnColors(const OwnColors&) = delete;
-
-private:
-    [[gnu::noinline]] void GiveWay() {
-        static constexpr float white[4] = {1, 1, 1, 1};
-        replaced = true;
-        packedColor = context->state.current.packedColor;
-        memcpy(color, context->state.current.color, sizeof color);
-        SetCurrentColor(context, white, ~0u);
-        ValidatePending(context);
-    }
-
-    GLContext* context;
-    bool replaced = false;
-    float color[4];
-    uint32_t packedColor;
-};
-
 // Draws go the first road that takes their arrays: numbers of vertices that lie converted, vertices as the chip reads
 // them, records that the driver works on, or the entry points, one element after the other.
 struct Exec {

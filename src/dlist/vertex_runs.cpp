@@ -197,10 +197,8 @@ static void APIENTRY StoreVertex3fv(const GLfloat* place) {
     store(texCoord[0], current.texCoord[0], 8);
     store(texCoord[1], current.texCoord[1], 8);
     store(floatColor, current.color, 16);
-    if (floatColor) {
-        const auto* former = reinterpret_cast<const float*>(run->Vertex(0) + floatColor);
-        run->bright |= (IsBright(current.color) || IsBright(former)) && memcmp(former, current.color, 16) != 0;
-    }
+    run->bright |=
+        floatColor && DifferBrightly(reinterpret_cast<const float*>(run->Vertex(0) + floatColor), current.color);
 }
 
 static void APIENTRY StoreVertex3f(GLfloat x, GLfloat y, GLfloat z) {

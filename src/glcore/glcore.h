@@ -80,6 +80,10 @@ inline bool LightsByColor(const GLContext* context) {
 inline bool IsBright(const float color[3]) {
     return std::max(std::max(color[0], color[1]), color[2]) > 1;
 }
+// Whether neither their packed forms nor one material can stand for both colours.
+inline bool DifferBrightly(const float a[4], const float b[4]) {
+    return (IsBright(a) || IsBright(b)) && memcmp(a, b, 4 * sizeof(float)) != 0;
+}
 // Whether lines have gaps. Many programs leave stipples on, and draw through a full pattern.
 inline bool StipplesLines(const GLContext* context) {
     return context->state.enable.bits & EnableLineStipple && context->state.line.stipplePattern != 0xFFFF;

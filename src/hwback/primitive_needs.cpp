@@ -36,21 +36,15 @@ bool NotePlaceW(GLContext* context) {
     return true;
 }
 
-// Whether some have another colour than the current one, with one of the two above 1.
-static bool MixBrightColors(const GLContext* context, const Vertex* vertices, int count) {
-    const float* current = context->state.current.color;
-    const bool bright = IsBright(current);
-    return LightsByColor(context) && std::any_of(vertices, vertices + count, [=](const Vertex& vertex) {
-               const float* color = vertex.generic[GenericColor];
-               return (bright || IsBright(color)) && memcmp(color, current, sizeof vertex.generic[0]) != 0;
-           });
-}
-
 static uint32_t FindNeeds(const GLContext* context, const Vertex* vertices, int count) {
-    uint32_t needs = MixBrightColors(context, vertices, count) ? NeedBrightColors : 0u;
+    const bool byColor = LightsByColor(context);
+    uint32_t needs = 0;
     for (const Vertex* vertex = vertices; vertex < vertices + count; ++vertex) {
         needs |= vertex->object[3] != 1 ? NeedPlaceW : 0u;
         needs |= vertex->flags & VertexEdge ? 0u : NeedHiddenEdges;
+        needs |= byColor && DifferBrightly(vertex->generic[GenericColor], context->state.current.color)
+                     ? NeedBrightColors
+                     : 0u;
         for (int unit = 0; unit < context->textures.activeCount; ++unit) {
             needs |= vertex->texCoord[unit][3] != 1 ? NeedTextureQ : 0u;
         }

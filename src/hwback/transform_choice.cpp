@@ -37,6 +37,7 @@ void ChooseTextureUnits(GLContext* context) {
         if (!HasTexture(context, unit)) {
             continue;
         }
+        // Vertices of the open primitive may wait that need it.
         const bool waits = context->validation.beginState == InsideBegin && formerKinds >> 4 * unit & KindProjective;
         const bool projective = ExamineUnit(context, unit) || allProjective || waits;
         if (projective && !(kinds >> 4 * unit & KindCube)) {  // which takes a direction

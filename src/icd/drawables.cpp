@@ -191,12 +191,15 @@ void UpdateDrawableGeometry(DrawableRecord* drawable) {
     }
 }
 
-// A window that has the screen for itself can flip only in the screen's corner. True when it left that, or came back.
-static bool ChangesFlipping(DrawableRecord* drawable) {
+// A window that has the screen for itself can flip only in the screen's corner. True when it left that, or came back:
+// it needs other buffers.
+static bool FollowCorner(DrawableRecord* drawable) {
     DrawableBuffers& buffers = drawable->buffers;
     const bool away = drawable->x || drawable->y;
     const bool changes = away ? ExclusiveFlipMode(&buffers) : buffers.flippedBefore;
-    buffers.flippedBefore = changes ? away : buffers.flippedBefore;
+    if (changes) {
+        buffers.flippedBefore = away;
+    }
     return changes;
 }
 
@@ -206,8 +209,8 @@ void RefreshDrawable(DrawableRecord* drawable) {
     DrawableLock lock(&buffers);
     UpdateDrawableGeometry(drawable);
     const int width = drawable->width, height = drawable->height;
-    const bool changesFlipping = ChangesFlipping(drawable);
-    if (width && height && width == buffers.width && height == buffers.height && !changesFlipping) {
+    const bool flippingChanges = FollowCorner(drawable);
+    if (width && height && width == buffers.width && height == buffers.height && !flippingChanges) {
         return;
     }
     buffers.width = width;
