@@ -39,7 +39,7 @@ bool ChooseExclusiveFlipMode(DrawableBuffers* buffers) {
     visual.stereoScale = Config.sScale;
     visual.stereoOffset = Config.sOffset;
     visual.stereoFunction = Config.sFunc;
-    if (GetParent(drawable.window) || !CoversScreen(drawable) || !HasNoFrame(drawable.window)) {
+    if (!visual.doubleBuffer || GetParent(drawable.window) || !CoversScreen(drawable) || !HasNoFrame(drawable.window)) {
         return false;
     }
     if (Config.stereoMode) {

@@ -219,6 +219,18 @@ TEST_F(FlipTest, IsNotForFramedWindows) {
     EXPECT_GT(Sim::CallCount("IDirectDrawSurface7::Blt"), blits);
 }
 
+TEST_F(FlipTest, IsNotForOneBuffer) {
+    WindowOptions options = WholeScreen;
+    options.pixelFormat = 1;
+    TestWindow window(options);
+    for (const float green : {0, 1}) {
+        glClearColor(1, green, 0, 1);
+        glClear(GL_COLOR_BUFFER_BIT);
+        SwapBuffers(window.dc);
+        EXPECT_EQ(Sim::ScreenPixel(500, 500), green == 1 ? 0xFFFF00u : 0xFF0000u);
+    }
+}
+
 std::vector<UINT> Received;
 
 LRESULT CALLBACK NoteMessage(HWND window, UINT message, WPARAM wParam, LPARAM lParam) {
