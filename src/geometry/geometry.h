@@ -104,6 +104,8 @@ void ValidateForMode(GLContext* context, GLenum mode);
 void FlushImmediateBatch(GLContext* context);
 // A unit got a coordinate q other than 1, which vertices have to bring from now on.
 void ProjectTexture(GLContext* context, int unit);
+// The vertex program gives the coming vertices a q other than 1 for these units, one bit for each, and for no others.
+void FollowProgramQ(GLContext* context, uint32_t units);
 // The vertices from now on begin edges that are no boundaries, and the chip outlines faces whole.
 void HideEdges(GLContext* context);
 

@@ -1,6 +1,7 @@
 // glBegin, glVertex, glEnd: gathers vertices and draws them in batches, or writes them straight into the chip's vertex
 // data and draws them by index.
 #include <algorithm>
+#include <utility>
 
 #include "geometry/geometry.h"
 #include "geometry/immediate_batch.h"
@@ -187,6 +188,13 @@ void ProjectTexture(GLContext* context, int unit) {
     NotePrimitiveNeed(context, NeedTextureQ);
     MarkDirty(context, DIRTY_GENERIC);
     ValidateInside(context);
+}
+
+void FollowProgramQ(GLContext* context, uint32_t units) {
+    if (std::exchange(context->programs.projectedUnits, units) != units) {
+        MarkDirty(context, DIRTY_TEXTURE);
+        ValidateInside(context);
+    }
 }
 
 void HideEdges(GLContext* context) {

@@ -90,9 +90,7 @@ void ColorMaterialChanged(GLContext* context) {
 // What a capability needs beyond its bit and its marks.
 static void SwitchChanged(GLContext* context, GLenum cap, bool on) {
     switch (cap) {
-        case GL_VERTEX_PROGRAM_ARB:  // which takes lighting away, and may change the q of arrays
-            MarkDirty(context, context->arrays.unitsWithQ ? uint32_t(DIRTY_TEXTURE) : 0u);
-            [[fallthrough]];
+        case GL_VERTEX_PROGRAM_ARB:  // which takes lighting away
         case GL_COLOR_MATERIAL:
         case GL_LIGHTING: ColorMaterialChanged(context); break;
         case GL_RESCALE_NORMAL: context->hw.dirty |= REG_DIRTY_NORMAL_MATRIX; break;

@@ -1,4 +1,7 @@
 // Runs of vertices that the driver transforms: clipped, and drawn by the chip or by the processor.
+#include <algorithm>
+#include <cmath>
+
 #include "device/device.h"
 #include "geometry/geometry.h"
 #include "geometry/primitives.h"
@@ -207,10 +210,25 @@ void PackVertices(GLContext* context, PrimClass primClass, Vertex* records, int 
     PackVisible(context, primClass, records, count, out);
 }
 
+// The units to which vertices give a q other than 1. A program that divides by itself may miss it by a little.
+static uint32_t FindProjectedUnits(const GLContext* context, const Vertex* vertices, int count) {
+    uint32_t units = 0;
+    for (int unit = 0; unit < context->textures.activeCount; ++unit) {
+        const bool any = std::any_of(vertices, vertices + count, [unit](const Vertex& vertex) {
+            return std::abs(vertex.texCoord[unit][3] - 1) > 1e-6f;
+        });
+        units |= uint32_t(any) << unit;
+    }
+    return units;
+}
+
 template <GLenum Mode> static void RenderRun(GLContext* context, Vertex* v, int count, const TriangleCorners& corners) {
     const uint32_t outcodes = PlaceVertices(context, v, count);
     if (outcodes && AreHidden(v, count)) {
         return;
+    }
+    if (context->state.enable.bits & EnableVertexProgram) {
+        FollowProgramQ(context, FindProjectedUnits(context, v, count));
     }
     const NeedMasks& needs = context->geometry.needs;
     constexpr PrimClass primClass = ClassOfMode(Mode);

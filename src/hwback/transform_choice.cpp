@@ -18,9 +18,9 @@ static bool ExamineUnit(GLContext* context, int unit) {
         }
     }
     const ArrayState& arrays = context->arrays;
-    const bool byProgram = context->state.enable.bits & EnableVertexProgram;  // which may change the q
-    return (arrays.unitsWithQ >> unit & 1 && (byProgram || arrays.projectedUnits >> unit & 1)) ||
-           enables & EnableTexGenQ || HasPerspective(matrix) || context->state.current.texCoord[unit][3] != 1;
+    const uint32_t projected = (arrays.unitsWithQ & arrays.projectedUnits) | context->programs.projectedUnits;
+    return projected >> unit & 1 || enables & EnableTexGenQ || HasPerspective(matrix) ||
+           context->state.current.texCoord[unit][3] != 1;
 }
 
 void ChooseTextureUnits(GLContext* context) {
@@ -37,8 +37,9 @@ void ChooseTextureUnits(GLContext* context) {
         if (!HasTexture(context, unit)) {
             continue;
         }
-        // Vertices of the open primitive may wait that need it.
-        const bool waits = context->validation.beginState == InsideBegin && formerKinds >> 4 * unit & KindProjective;
+        // Vertices of the open primitive may wait that need it, unless a program has looked at them.
+        const bool waits = context->validation.beginState == InsideBegin && formerKinds >> 4 * unit & KindProjective &&
+                           !(context->state.enable.bits & EnableVertexProgram);
         const bool projective = ExamineUnit(context, unit) || allProjective || waits;
         if (projective && !(kinds >> 4 * unit & KindCube)) {  // which takes a direction
             kinds = (kinds & ~(KindPlane << 4 * unit)) | KindProjective << 4 * unit;

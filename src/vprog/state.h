@@ -31,6 +31,7 @@ struct ProgramState {
     ProgramObject* current;         // never null after the context's creation
     ProgramObject* defaultProgram;  // name 0
     LoadedProgram* running;         // of the current one, since the last validation; null: nothing is loaded
+    uint32_t projectedUnits;        // bit u for unit u, to which it gives a q other than 1
     float env[MaxProgramParams][4];
     int32_t errorPosition;  // of the last load; -1: none
     const char* errorString;

@@ -1,5 +1,6 @@
 // What the registers of a program are bound to: vertex attributes for each vertex, GL state at validation.
 #include <algorithm>
+#include <utility>
 
 #include "glcore/glcore.h"
 #include "vprog/program.h"
@@ -210,6 +211,9 @@ static void FollowLoadedProgram(GLContext* context) {
         if (loaded) {
             InterlockedIncrement(&loaded->refCount);
         }
+        for (int unit = 0; unit < context->textureUnits; ++unit) {  // it may leave out the q of its coordinates
+            programs.registers[RegisterResults + ResultTexCoord + unit][3] = 1;
+        }
     }
 }
 
@@ -225,6 +229,7 @@ bool ProgramSetsPositions(const GLContext* context) {
 
 void ValidateVertexProgram(GLContext* context) {
     if (!(context->state.enable.bits & EnableVertexProgram)) {
+        context->validation.dirtyGroups |= std::exchange(context->programs.projectedUnits, 0) ? DIRTY_TEXTURE : 0u;
         return;
     }
     const bool setFog = ProgramSetsFog(context);

@@ -236,6 +236,8 @@ TEST_P(ProgramDrawing, LeavesTextureCoordinatesToTheProgram) {
     };
     expect(false, 0x00FF00);
     expect(true, 0x00FF00);
+    const auto vertexFormat = [] { return Sim::Register(0x8AE0); };
+    const uint32_t withoutQ = vertexFormat();
     glMatrixMode(GL_TEXTURE);
     glScalef(2, 1, 1);
     expect(true, 0x00FF00);
@@ -247,10 +249,15 @@ TEST_P(ProgramDrawing, LeavesTextureCoordinatesToTheProgram) {
     glEnable(GL_TEXTURE_GEN_S);
     expect(true, 0x00FF00);
     expect(false, 0xFFFFFF);
+    // A q of its own, then one that is left out, which costs nothing.
+    Load(Move + "MOV result.color,{1,1,1,1};MOV result.texcoord,{0.6,0,0,2};");
+    expect(true, 0x00FF00);
+    Load(Move + "MOV result.color,{1,1,1,1};MOV result.texcoord.xy,{0.3,0,0,0};");
+    expect(true, 0x00FF00);
+    EXPECT_EQ(vertexFormat(), withoutQ);
     // A q that the array hasn't.
     constexpr float coordinates[3][4] = {{0, 0, 0, 1}, {0, 0, 0, 1}, {0, 0, 0, 1}};
     Load(Move + "MOV result.color,{1,1,1,1};MOV result.texcoord,{0.6,0,0,2};");
-    glEnable(GL_VERTEX_PROGRAM_ARB);
     glVertexPointer(2, GL_FLOAT, 0, Everywhere);
     glTexCoordPointer(4, GL_FLOAT, 0, coordinates);
     glEnableClientState(GL_VERTEX_ARRAY);
