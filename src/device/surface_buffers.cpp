@@ -2,7 +2,6 @@
 #include <algorithm>
 
 #include "device/surfaces.h"
-#include "texture/texture.h"
 
 // ---- Common --------------------------------------------------------------------------------------------------------
 
@@ -78,15 +77,12 @@ void FreeSurfaceBuffer(BufferRecord* record, DrawableBuffers*) {
 IDirectDrawSurface7* CreateSurface(DrawableBuffers* buffers, DDSURFACEDESC2* description, const char* text,
                                    bool canGiveUp) {
     IDirectDrawSurface7* surface = nullptr;
-    HRESULT result = GetPrimaryDDraw()->CreateSurface(description, &surface, nullptr);
-    if (result == DDERR_OUTOFVIDEOMEMORY) {
-        FreeTextureMemory();
+    HRESULT result = DD_OK;
+    canGiveUp = canGiveUp && (buffers->fsaa || buffers->visual.stereoActive || IsPbuffer(buffers->owner->window));
+    GetVideoMemory(!canGiveUp, [&] {
         result = GetPrimaryDDraw()->CreateSurface(description, &surface, nullptr);
-    }
-    if (result == DDERR_OUTOFVIDEOMEMORY &&
-        !(canGiveUp && (buffers->fsaa || buffers->visual.stereoActive || IsPbuffer(buffers->owner->window)))) {
-        FatalSurfaceError(result);
-    }
+        return result != DDERR_OUTOFVIDEOMEMORY;
+    });
     return CheckDDraw(result, text) ? surface : nullptr;
 }
 

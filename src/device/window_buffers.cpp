@@ -227,6 +227,40 @@ bool ValidateDrawableBuffers(DrawableBuffers* buffers) {
     return ok;
 }
 
+// ---- Video memory --------------------------------------------------------------------------------------------------
+
+namespace {
+
+// While it lives no texture is in texture memory: other threads wait, and lose what they haven't sent to the engine.
+struct EmptyTextureMemory {
+    EmptyTextureMemory() {
+        ForEachDrawable([](DrawableRecord* drawable) { EnterCriticalSection(&drawable->buffers.lock); });
+        EnterCriticalSection(&TextureMemorySection);
+        ForEachDrawable([](DrawableRecord* drawable) { ResetAttachedContexts(&drawable->buffers); });
+    }
+    ~EmptyTextureMemory() {
+        LeaveCriticalSection(&TextureMemorySection);
+        ForEachDrawable([](DrawableRecord* drawable) { LeaveCriticalSection(&drawable->buffers.lock); });
+    }
+    const GlobalLock globalLock;
+};
+
+}  // namespace
+
+void GetVideoMemory(bool needed, const std::function<bool()>& ask) {
+    if (ask()) {
+        return;
+    }
+    FreeTextureMemory();
+    if (ask() || !needed) {
+        return;
+    }
+    if (const EmptyTextureMemory empty; ask()) {
+        return;
+    }
+    FatalSurfaceError(DDERR_OUTOFVIDEOMEMORY);
+}
+
 static bool HasVideoMemory(uint64_t bytes) {
     DDSCAPS2 caps = {.dwCaps = DDSCAPS_VIDEOMEMORY | DDSCAPS_LOCALVIDMEM};
     DWORD total = 0, available = 0;
@@ -240,11 +274,7 @@ void RequireVideoMemory(HWND window, const Visual& visual) {
     const int depthBytes = visual.hasDepth ? visual.depthBits / 8 : 0;
     const uint64_t pixels = uint64_t(area.right - area.left) * uint64_t(area.bottom - area.top);
     const uint64_t bytes = pixels * uint64_t(colorBytes + depthBytes);
-    if (IsPbuffer(window) || HasVideoMemory(bytes)) {
-        return;
-    }
-    FreeTextureMemory();
-    if (!HasVideoMemory(bytes)) {
-        FatalSurfaceError(DDERR_OUTOFVIDEOMEMORY);
+    if (!IsPbuffer(window)) {
+        GetVideoMemory(true, [=] { return HasVideoMemory(bytes); });
     }
 }

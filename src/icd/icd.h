@@ -25,7 +25,7 @@ struct GlobalLock {
     GlobalLock(const GlobalLock&) = delete;
 };
 
-// Locks of the process in which nobody takes another one: for texture memory and for the ring of vertex slots. The
+// Locks of the process in which nobody waits for another one: for texture memory and for the ring of vertex slots. The
 // system lets a thread that ends the process pass when it stopped the others while they held them.
 extern CRITICAL_SECTION TextureMemorySection, VertexRingSection;
 

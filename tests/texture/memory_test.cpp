@@ -526,6 +526,13 @@ struct OtherSurfaces {
         }
         ddraw->Release();
     }
+    // Leaves room for as many times 32 KB.
+    void GiveUp(int count) {
+        for (; count > 0; --count) {
+            surfaces.back()->Release();
+            surfaces.pop_back();
+        }
+    }
     IDirectDraw* ddraw = nullptr;
     std::vector<IDirectDrawSurface*> surfaces;
 };
@@ -550,8 +557,7 @@ TEST_P(TextureMemory, FillsAgpMemoryNext) {
 // Where frames need a little more than there is room for, little is made anew; what they need no more goes.
 TEST_P(TextureMemory, KeepsWhatFramesDrawWith) {
     OtherSurfaces others(0);
-    others.surfaces.back()->Release();  // 32 KB: eight textures
-    others.surfaces.pop_back();
+    others.GiveUp(1);  // eight textures
     DrawTextures(1, 30, [](int name) {
         Prepare();
         SetImage(32, 32, 0, name);
@@ -580,10 +586,7 @@ TEST_P(TextureMemory, KeepsWhatFramesDrawWith) {
 // Which opens, and grows.
 TEST_P(TextureMemory, GivesWayToAnotherWindow) {
     OtherSurfaces others(DDSCAPS_LOCALVIDMEM);
-    for (int i = 0; i < 4; ++i) {  // 32 KB each: two textures
-        others.surfaces.back()->Release();
-        others.surfaces.pop_back();
-    }
+    others.GiveUp(4);  // eight textures
     DrawTextures(1, 10, [](int name) {
         Prepare();
         SetImage(64, 64, 0, name);
@@ -608,6 +611,37 @@ TEST_P(TextureMemory, GivesWayToAnotherWindow) {
     SwapBuffers(window.dc);
     EXPECT_EQ(window.ScreenPixel(32, 32), Texel(0, 0, 10));
     EXPECT_EQ(Draw().At(32, 32), Texel(32, 32, 10));
+}
+
+// Whose window opens, and grows, while this one keeps still with the textures that it draws with.
+TEST_P(TextureMemory, GivesWayToAnotherThread) {
+    OtherSurfaces others(DDSCAPS_LOCALVIDMEM);
+    others.GiveUp(4);
+    DrawTextures(1, 8, [](int name) {
+        Prepare();
+        SetImage(64, 64, 0, name);
+    });
+    const auto draw = [](int name) {
+        Draw();
+        EXPECT_EQ(ReadPixel(32, 32), 0xFF000000 | Texel(32, 32, name));
+    };
+    SecondThread thread;
+    std::optional<TestWindow> second;
+    for (int width : {64, 128}) {
+        DrawTextures(1, 8, draw);
+        thread.Do([&] {
+            if (second) {
+                SetWindowPos(second->window, nullptr, 0, 0, width, 64, SWP_NOMOVE | SWP_NOZORDER);
+            } else {
+                second.emplace(WindowOptions{.client = {100, 0, 164, 64}, .className = "SecondWindow"});
+            }
+            glClear(GL_COLOR_BUFFER_BIT);
+            SwapBuffers(second->dc);
+        });
+        EXPECT_EQ(second->ScreenPixel(width - 1, 32), 0u);
+    }
+    DrawTextures(1, 8, draw);
+    thread.Do([&] { second.reset(); });
 }
 
 // Another thread changes and deletes what this one draws with and hasn't sent to the engine yet.
