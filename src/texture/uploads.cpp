@@ -42,7 +42,10 @@ bool UploadSubImage(GLContext* context, TextureObject* object, int face, int num
     const TextureLevel& level = object->faces[face][number];
     if (changed.width > 0 && changed.height > 0 && !CopyByEngine(context, object, level, changed)) {
         context->procs.finishEngine(context);
-        StoreTexels(object, level, object->dimension == 3 ? WholeLevel(level) : changed);
+        const SectionLock guard(&TextureMemorySection);
+        if (object->surfaces) {  // another thread's window may have their place by now
+            StoreTexels(object, level, object->dimension == 3 ? WholeLevel(level) : changed);
+        }
     }
     return true;
 }

@@ -644,6 +644,32 @@ TEST_P(TextureMemory, GivesWayToAnotherThread) {
     thread.Do([&] { second.reset(); });
 }
 
+// Another thread's window takes the place of a texture that the processor is about to change.
+TEST_P(TextureMemory, IsLeftBeforeAChange) {
+    if (Newer()) {  // asks for no memory on the way, where the test could step in
+        return;
+    }
+    OtherSurfaces others(0);
+    others.GiveUp(4);
+    SetImage(128, 256);  // takes all
+    Draw();
+    SecondThread thread;
+    std::optional<TestWindow> second;
+    Sim::Before("IDirectDraw::CreateSurface", 0, [&] {
+        thread.Do([&] {
+            second.emplace(WindowOptions{.client = {100, 0, 164, 64}, .className = "SecondWindow"});
+            glClear(GL_COLOR_BUFFER_BIT);
+            glFinish();
+        });
+    });
+    glTexSubImage2D(GL_TEXTURE_2D, 0, 0, 0, 128, 256, GL_BGRA, GL_UNSIGNED_BYTE, Image(128, 256, 1).data());
+    thread.Do([&] { SwapBuffers(second->dc); });
+    EXPECT_EQ(second->ScreenPixel(32, 32), 0u);
+    Draw();
+    EXPECT_EQ(ReadPixel(32, 32), 0xFF000000 | Texel(65, 130, 1));
+    thread.Do([&] { second.reset(); });
+}
+
 // Another thread changes and deletes what this one draws with and hasn't sent to the engine yet.
 TEST_P(TextureMemory, IsSharedBetweenThreads) {
     for (int name = 1; name <= 8; ++name) {
