@@ -93,20 +93,23 @@ TEST(Kernel, ProcessesShareNamedObjects) {
 
 TEST(Kernel, DISABLED_WaitingProcess) {
     const HANDLE event = CreateEventA(nullptr, TRUE, FALSE, "Shared event");
+    raise(SIGSTOP);
     EXPECT_EQ(WaitForSingleObject(event, 10000), WAIT_OBJECT_0);
     CloseHandle(event);
 }
 
-// The process that waits stands still while the event is set.
+// The process that waits stands still while the event is set. It stops itself first: one that still starts can miss a
+// stop from outside.
 TEST(Kernel, EventsReleaseAllThatWaitWhenTheyAreSet) {
     const HANDLE event = CreateEventA(nullptr, TRUE, FALSE, "Shared event");
     const int process = StartTest("Kernel.DISABLED_WaitingProcess");
     int status = -1;
-    while (!kill(process, SIGSTOP) && waitpid(process, &status, WUNTRACED) == process && WIFSTOPPED(status)) {
+    while (waitpid(process, &status, WUNTRACED) == process && WIFSTOPPED(status)) {
         SetEvent(event);
         ResetEvent(event);
         kill(process, SIGCONT);
         usleep(1000);
+        kill(process, SIGSTOP);
     }
     EXPECT_EQ(status, 0);
     EXPECT_EQ(WaitForSingleObject(event, 0), WAIT_TIMEOUT);
