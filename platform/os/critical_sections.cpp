@@ -1,11 +1,17 @@
 // Critical sections: recursive locks of one process that watch the order in which threads take them.
+#include <linux/futex.h>
+#include <sys/syscall.h>
+#include <unistd.h>
+
 #include <algorithm>
 #include <map>
 #include <utility>
 
 #include "os/kernel.h"
 
-// A section keeps in LockCount 0 when free, 1 when held and 2 when threads wait for it; in DebugInfo its serial number.
+// Threads get a section in the order in which they ask for it: one that leaves it and asks again at once comes last.
+// The lower half of LockCount counts those that hold it or wait, the upper half says whose turn it is. Both change in
+// one step when a thread leaves, since the next one may free the section. DebugInfo has its serial number.
 
 namespace Os {
 
@@ -30,6 +36,14 @@ Orders& TheOrders() {
 
 uintptr_t SerialOf(const CRITICAL_SECTION* section) {
     return reinterpret_cast<uintptr_t>(section->DebugInfo);
+}
+
+uint16_t ThreadsIn(LONG lockCount) {
+    return static_cast<uint16_t>(lockCount);
+}
+
+uint16_t TurnIn(LONG lockCount) {
+    return static_cast<uint16_t>(lockCount >> 16);
 }
 
 HANDLE ThisOwner() {
@@ -95,14 +109,15 @@ void WINAPI InitializeCriticalSection(LPCRITICAL_SECTION section) {
     ++Counts.criticalSections;
 }
 
-static bool TryToTake(CRITICAL_SECTION* section) {
-    LONG free = 0;
-    return std::atomic_ref(section->LockCount).compare_exchange_strong(free, 1);
+// Sleeps for a turn, or wakes who does. Turns share 32 bits, so that hardly a thread is woken for nothing.
+static void CallFutex(CRITICAL_SECTION* section, int operation, int value, uint16_t turn) {
+    syscall(SYS_futex, &section->LockCount, operation, value, nullptr, nullptr, 1u << turn % 32);
 }
 
-[[gnu::noinline]] static void WaitFor(CRITICAL_SECTION* section) {
-    while (std::atomic_ref(section->LockCount).exchange(2)) {
-        WaitForChange(&section->LockCount, 2, 1000);
+[[gnu::noinline]] static void WaitFor(CRITICAL_SECTION* section, uint16_t turn) {
+    const std::atomic_ref lockCount(section->LockCount);
+    for (LONG seen = lockCount; TurnIn(seen) != turn; seen = lockCount) {
+        CallFutex(section, FUTEX_WAIT_BITSET, seen, turn);
     }
 }
 
@@ -114,8 +129,9 @@ void WINAPI EnterCriticalSection(LPCRITICAL_SECTION section) {
     if (Held.count) {
         CheckOrder(SerialOf(section));
     }
-    if (!TryToTake(section)) {
-        WaitFor(section);
+    const LONG found = std::atomic_ref(section->LockCount)++;
+    if (ThreadsIn(found)) {
+        WaitFor(section, TurnIn(found) + ThreadsIn(found));
     }
     SetOwner(section);
 }
@@ -124,7 +140,9 @@ BOOL WINAPI TryEnterCriticalSection(LPCRITICAL_SECTION section) {
     if (TakeAgain(section)) {
         return TRUE;
     }
-    if (!TryToTake(section)) {
+    const std::atomic_ref lockCount(section->LockCount);
+    LONG found = lockCount;
+    if (ThreadsIn(found) || !lockCount.compare_exchange_strong(found, found + 1)) {
         return FALSE;
     }
     SetOwner(section);
@@ -145,8 +163,9 @@ void WINAPI LeaveCriticalSection(LPCRITICAL_SECTION section) {
         Forget(SerialOf(section));
     }
     std::atomic_ref(section->OwningThread).store(nullptr, std::memory_order_relaxed);
-    if (std::atomic_ref(section->LockCount).exchange(0) == 2) {
-        WakeAll(&section->LockCount);
+    const LONG found = std::atomic_ref(section->LockCount).fetch_add(0x10000 - 1);  // the next turn, a thread less
+    if (ThreadsIn(found) > 1) {
+        CallFutex(section, FUTEX_WAKE_BITSET, INT32_MAX, TurnIn(found) + 1);
     }
 }
 
@@ -155,7 +174,7 @@ void WINAPI DeleteCriticalSection(LPCRITICAL_SECTION section) {
         ReportFault("a critical section that is not initialised is deleted");
         return;
     }
-    if (section->LockCount && !ProcessEnds) {  // ExitProcess may be called with locks held
+    if (ThreadsIn(section->LockCount) && !ProcessEnds) {  // ExitProcess may be called with locks held
         ReportFault("a critical section is deleted while a thread holds it");
     }
     *section = {};

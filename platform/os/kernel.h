@@ -57,8 +57,4 @@ HANDLE AddHandle(ObjectPointer object);
 ObjectPointer FindObject(HANDLE handle, int kinds);
 void Signal(KernelObject& event);
 
-// Blocks while the word holds the value, until a wake or for some milliseconds.
-void WaitForChange(const void* word, int value, int milliseconds);
-void WakeAll(const void* word);
-
 }  // namespace Os

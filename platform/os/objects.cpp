@@ -61,6 +61,16 @@ int OpenNamedFile(const std::string& path, size_t size) {
     return file;
 }
 
+// Blocks while the word holds the value, until a wake or for some milliseconds.
+void WaitForChange(const void* word, int value, int milliseconds) {
+    const timespec time = {milliseconds / 1000, milliseconds % 1000 * 1000000};
+    syscall(SYS_futex, word, FUTEX_WAIT, value, &time, nullptr, 0);
+}
+
+void WakeAll(const void* word) {
+    syscall(SYS_futex, word, FUTEX_WAKE, INT32_MAX, nullptr, nullptr, 0);
+}
+
 // False when the event isn't set, or another thread resets it first.
 bool Reset(WaitState& event) {
     int word = event.word;
@@ -172,15 +182,6 @@ ObjectPointer FindObject(HANDLE handle, int kinds) {
 void Signal(KernelObject& event) {
     event.state->word |= 1;
     WakeAll(&event.state->word);
-}
-
-void WaitForChange(const void* word, int value, int milliseconds) {
-    const timespec time = {milliseconds / 1000, milliseconds % 1000 * 1000000};
-    syscall(SYS_futex, word, FUTEX_WAIT, value, &time, nullptr, 0);
-}
-
-void WakeAll(const void* word) {
-    syscall(SYS_futex, word, FUTEX_WAKE, INT32_MAX, nullptr, nullptr, 0);
 }
 
 }  // namespace Os

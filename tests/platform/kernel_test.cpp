@@ -6,6 +6,7 @@
 #include <unistd.h>
 
 #include <algorithm>
+#include <atomic>
 #include <fstream>
 #include <iterator>
 #include <thread>
@@ -200,6 +201,31 @@ TEST(Kernel, CriticalSectionsAreTakenInOneOrderUnlessWithinAnother) {
     for (CRITICAL_SECTION* section : {&outer, &left, &right}) {
         DeleteCriticalSection(section);
     }
+}
+
+// A thread that leaves a section and asks for it again at once comes after the one that waits.
+TEST(Kernel, CriticalSectionsGoToThreadsInTheOrderInWhichTheyAsk) {
+    CRITICAL_SECTION section;
+    InitializeCriticalSection(&section);
+    for (int i = 0; i < 20; ++i) {
+        EnterCriticalSection(&section);
+        const LONG held = section.LockCount;
+        bool hadIt = false;
+        std::thread other([&] {
+            EnterCriticalSection(&section);
+            hadIt = true;
+            LeaveCriticalSection(&section);
+        });
+        while (std::atomic_ref(section.LockCount) == held) {  // changes when the other asks
+            std::this_thread::yield();
+        }
+        LeaveCriticalSection(&section);
+        EnterCriticalSection(&section);
+        EXPECT_TRUE(hadIt);
+        LeaveCriticalSection(&section);
+        other.join();
+    }
+    DeleteCriticalSection(&section);
 }
 
 TEST(Kernel, CriticalSectionsReportTheirMisuse) {
