@@ -243,9 +243,10 @@ void DrawScene(void (*draw)(const Mesh&)) {
 // ---- The pictures --------------------------------------------------------------------------------------------------
 
 std::vector<Picture> PicturesOf(const Machine& machine) {
+    const MachineInUse machineInUse(machine);
     std::vector<Picture> pictures;
     for (const auto& way : Ways) {
-        const MachineInUse machineInUse(machine);
+        machineInUse.PrepareWindow();
         const TestWindow window({.client = {0, 0, Size, Size}});
         DrawScene(way.draw);
         pictures.push_back(ReadPicture(Size, Size));

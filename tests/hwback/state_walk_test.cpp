@@ -366,8 +366,7 @@ void DrawCell(int cell, unsigned seed) {
     glTexCoord2f(0.3f, 0.6f);
 }
 
-Picture DrawCells(const Machine& machine, unsigned seed) {
-    const MachineInUse machineInUse(machine);
+Picture DrawCells(unsigned seed) {
     const TestWindow window({.client = {0, 0, Cells * CellSize, Cells * CellSize}});
     LoadProgram();
     MakeTextures([](float x, float y) {
@@ -391,13 +390,24 @@ Picture DrawCells(const Machine& machine, unsigned seed) {
     return ReadPicture(Cells * CellSize, Cells * CellSize);
 }
 
+std::vector<Picture> DrawWalks(const Machine& machine) {
+    const MachineInUse machineInUse(machine);
+    std::vector<Picture> pictures;
+    for (unsigned seed = 0; seed < 16; ++seed) {
+        machineInUse.PrepareWindow();
+        pictures.push_back(DrawCells(seed));
+    }
+    return pictures;
+}
+
 class StateWalks : public testing::TestWithParam<Machine> {};
 
 TEST_P(StateWalks, LookTheSameOnEveryMachine) {
-    for (unsigned seed = 0; seed < 16; ++seed) {
-        const Picture expected = DrawCells(Machines[0], seed), picture = DrawCells(GetParam(), seed);
+    const std::vector<Picture> expected = DrawWalks(Machines[0]), pictures = DrawWalks(GetParam());
+    for (size_t seed = 0; seed < pictures.size(); ++seed) {
         for (int cell = 0; cell < Cells * Cells; ++cell) {
-            EXPECT_LT(Difference(expected, picture, cell % Cells * CellSize, cell / Cells * CellSize, CellSize), 30)
+            const int x = cell % Cells * CellSize, y = cell / Cells * CellSize;
+            EXPECT_LT(Difference(expected[seed], pictures[seed], x, y, CellSize), 30)
                 << "seed " << seed << ", cell " << cell;
         }
     }

@@ -12,12 +12,16 @@ void UseChip(const Chip& chip) {
     }
 }
 
-MachineInUse::MachineInUse(const Machine& machine) {
+MachineInUse::MachineInUse(const Machine& machine) : processorDraws(machine.processorDraws) {
     UseChip(machine.chip);
     if (machine.driverTransforms) {
         Sim::SetDriverValue("GL_Disable_TnL", 1);
     }
-    if (machine.processorDraws) {
+    PrepareWindow();
+}
+
+void MachineInUse::PrepareWindow() const {
+    if (processorDraws) {
         Sim::Fail("IDirectDraw7::CreateSurface", 2, -1, long(0x80004001));  // the back buffer lies in system memory
     }
 }

@@ -57,10 +57,13 @@ inline constexpr Machine Machines[] = {
     {{"NewerByDriver", 17, 0x80, false}},
     {{"Processor", 7, 0x40, false}, false, true},
 };
-// For one window; the driver must not be loaded before, and isn't afterwards.
+// The driver must not be loaded before, and isn't afterwards.
 struct MachineInUse {
     explicit MachineInUse(const Machine& machine);
     ~MachineInUse();
+    void PrepareWindow() const;  // before each window; the first needs no call
+
+    bool processorDraws;
 };
 // For a suite with a Machine as its parameter.
 #define FOR_EACH_MACHINE(Suite)                                    \
