@@ -182,7 +182,8 @@ static void TakeOverLighting(GLContext* context) {
 
 void ProjectTexture(GLContext* context, int unit) {
     const uint32_t kind = context->textures.kinds >> 4 * unit & 15;
-    if (!HasTexture(context, unit) || kind & (KindProjective | KindCube)) {
+    const bool byProgram = context->state.enable.bits & EnableVertexProgram;  // which gives its own
+    if (byProgram || !HasTexture(context, unit) || kind & (KindProjective | KindCube)) {
         return;
     }
     NotePrimitiveNeed(context, NeedTextureQ);

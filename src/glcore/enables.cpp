@@ -49,7 +49,7 @@ static constexpr Switch Switches[] = {
     {GL_RESCALE_NORMAL, EnableRescaleNormal, DIRTY_GENERIC},
     {GL_CULL_VERTEX_EXT, EnableCullVertex, DIRTY_GENERIC},
     {GL_COLOR_SUM, EnableColorSum, VertexColorGroups | DIRTY_ARRAYS},
-    {GL_VERTEX_PROGRAM_ARB, EnableVertexProgram, VertexColorGroups | DIRTY_FOG | DIRTY_PROGRAM},
+    {GL_VERTEX_PROGRAM_ARB, EnableVertexProgram, VertexColorGroups | DIRTY_FOG | DIRTY_TEXTURE | DIRTY_PROGRAM},
     {GL_VERTEX_PROGRAM_POINT_SIZE, EnableProgramPointSize, DIRTY_PROGRAM | DIRTY_POINT},
     {GL_VERTEX_PROGRAM_TWO_SIDE_ARB, EnableProgramTwoSide, DIRTY_GENERIC},
     {GL_MAP1_COLOR_4, 1, DIRTY_GENERIC, EvalMapCount, &EnableState::map1},

@@ -17,10 +17,12 @@ static bool ExamineUnit(GLContext* context, int unit) {
             hw.vertexStageNeeds |= TexGenNeeds(context->state.texture.units[unit].texGen[coordinate].mode);
         }
     }
+    if (context->state.enable.bits & EnableVertexProgram) {
+        return context->programs.projectedUnits >> unit & 1;
+    }
     const ArrayState& arrays = context->arrays;
-    const uint32_t projected = (arrays.unitsWithQ & arrays.projectedUnits) | context->programs.projectedUnits;
-    return projected >> unit & 1 || enables & EnableTexGenQ || HasPerspective(matrix) ||
-           context->state.current.texCoord[unit][3] != 1;
+    return (arrays.unitsWithQ & arrays.projectedUnits) >> unit & 1 || enables & EnableTexGenQ ||
+           HasPerspective(matrix) || context->state.current.texCoord[unit][3] != 1;
 }
 
 void ChooseTextureUnits(GLContext* context) {

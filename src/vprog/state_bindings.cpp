@@ -1,6 +1,5 @@
 // What the registers of a program are bound to: vertex attributes for each vertex, GL state at validation.
 #include <algorithm>
-#include <utility>
 
 #include "glcore/glcore.h"
 #include "vprog/program.h"
@@ -229,7 +228,6 @@ bool ProgramSetsPositions(const GLContext* context) {
 
 void ValidateVertexProgram(GLContext* context) {
     if (!(context->state.enable.bits & EnableVertexProgram)) {
-        context->validation.dirtyGroups |= std::exchange(context->programs.projectedUnits, 0) ? DIRTY_TEXTURE : 0u;
         return;
     }
     const bool setFog = ProgramSetsFog(context);

@@ -255,6 +255,10 @@ TEST_P(ProgramDrawing, LeavesTextureCoordinatesToTheProgram) {
     Load(Move + "MOV result.color,{1,1,1,1};MOV result.texcoord.xy,{0.3,0,0,0};");
     expect(true, 0x00FF00);
     EXPECT_EQ(vertexFormat(), withoutQ);
+    glTexCoord4f(0, 0, 0, 2);  // to the program a number like others
+    expect(false, 0x00FF00);
+    expect(true, 0x00FF00);
+    EXPECT_EQ(vertexFormat(), withoutQ);
     // A q that the array hasn't.
     constexpr float coordinates[3][4] = {{0, 0, 0, 1}, {0, 0, 0, 1}, {0, 0, 0, 1}};
     Load(Move + "MOV result.color,{1,1,1,1};MOV result.texcoord,{0.6,0,0,2};");
