@@ -78,11 +78,17 @@ IDirectDrawSurface7* CreateSurface(DrawableBuffers* buffers, DDSURFACEDESC2* des
                                    bool canGiveUp) {
     IDirectDrawSurface7* surface = nullptr;
     HRESULT result = DD_OK;
-    canGiveUp = canGiveUp && (buffers->fsaa || buffers->visual.stereoActive || IsPbuffer(buffers->owner->window));
-    GetVideoMemory(!canGiveUp, [&] {
+    const bool isPbuffer = IsPbuffer(buffers->owner->window);
+    canGiveUp = canGiveUp && (buffers->fsaa || buffers->visual.stereoActive || isPbuffer);
+    // Without a back buffer on the card the processor would draw the window.
+    const bool needed = !canGiveUp || (!buffers->back.surface && !isPbuffer);
+    const bool found = GetVideoMemory(needed, [&] {
         result = GetPrimaryDDraw()->CreateSurface(description, &surface, nullptr);
         return result != DDERR_OUTOFVIDEOMEMORY;
     });
+    if (!found && !canGiveUp) {
+        FatalSurfaceError(result);
+    }
     return CheckDDraw(result, text) ? surface : nullptr;
 }
 

@@ -53,9 +53,9 @@ BufferUpdate FallBackToMemory(BufferRecord* record, DrawableBuffers* buffers, co
 // Surfaces that a window shows or draws to are about to go: the engine finishes with them, what is queued for them is
 // dropped, and the contexts take up everything anew.
 void ResetAttachedContexts(DrawableBuffers* buffers);
-// Asks for video memory, and again when textures made room. When it's needed those that other threads draw with do so,
-// too, at the price of their frames, and the process ends if that is in vain.
-void GetVideoMemory(bool needed, const std::function<bool()>& ask);
+// Asks for video memory, and again when textures made room; false when all was in vain. Where it's needed, those that
+// other threads draw with leave, too, at the price of their frames.
+bool GetVideoMemory(bool needed, const std::function<bool()>& ask);
 // What couldn't be made for a window isn't used by a context on it.
 void FollowWindowBuffers(GLContext* context);
 

@@ -247,18 +247,19 @@ struct EmptyTextureMemory {
 
 }  // namespace
 
-void GetVideoMemory(bool needed, const std::function<bool()>& ask) {
+bool GetVideoMemory(bool needed, const std::function<bool()>& ask) {
     if (ask()) {
-        return;
+        return true;
     }
     FreeTextureMemory();
-    if (ask() || !needed) {
-        return;
+    if (ask()) {
+        return true;
     }
-    if (const EmptyTextureMemory empty; ask()) {
-        return;
+    if (!needed) {
+        return false;
     }
-    FatalSurfaceError(DDERR_OUTOFVIDEOMEMORY);
+    const EmptyTextureMemory empty;
+    return ask();
 }
 
 static bool HasVideoMemory(uint64_t bytes) {
@@ -274,7 +275,7 @@ void RequireVideoMemory(HWND window, const Visual& visual) {
     const int depthBytes = visual.hasDepth ? visual.depthBits / 8 : 0;
     const uint64_t pixels = uint64_t(area.right - area.left) * uint64_t(area.bottom - area.top);
     const uint64_t bytes = pixels * uint64_t(colorBytes + depthBytes);
-    if (!IsPbuffer(window)) {
-        GetVideoMemory(true, [=] { return HasVideoMemory(bytes); });
+    if (!IsPbuffer(window) && !GetVideoMemory(true, [=] { return HasVideoMemory(bytes); })) {
+        FatalSurfaceError(DDERR_OUTOFVIDEOMEMORY);
     }
 }

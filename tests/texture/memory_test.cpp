@@ -613,7 +613,7 @@ TEST_P(TextureMemory, GivesWayToAnotherWindow) {
     EXPECT_EQ(Draw().At(32, 32), Texel(32, 32, 10));
 }
 
-// Whose window opens, and grows, while this one keeps still with the textures that it draws with.
+// Whose window, also one with samples, opens and grows while this one keeps still with the textures that it draws with.
 TEST_P(TextureMemory, GivesWayToAnotherThread) {
     OtherSurfaces others(DDSCAPS_LOCALVIDMEM);
     others.GiveUp(4);
@@ -626,22 +626,26 @@ TEST_P(TextureMemory, GivesWayToAnotherThread) {
         EXPECT_EQ(ReadPixel(32, 32), 0xFF000000 | Texel(32, 32, name));
     };
     SecondThread thread;
-    std::optional<TestWindow> second;
-    for (int width : {64, 128}) {
+    for (int format : {2, 3}) {
+        std::optional<TestWindow> second;
+        for (int width : {16, 128}) {
+            DrawTextures(1, 8, draw);
+            thread.Do([&] {
+                if (second) {
+                    SetWindowPos(second->window, nullptr, 0, 0, width, 64, SWP_NOMOVE | SWP_NOZORDER);
+                } else {
+                    second.emplace(
+                        WindowOptions{.client = {100, 0, 116, 64}, .className = "SecondWindow", .pixelFormat = format});
+                }
+                glClear(GL_COLOR_BUFFER_BIT);
+                SwapBuffers(second->dc);
+            });
+            EXPECT_EQ(second->ScreenPixel(width - 1, 32), 0u);
+            EXPECT_EQ(Sim::FindSurface(Sim::SurfaceInfo::BackBuffer).width, width) << format;
+        }
         DrawTextures(1, 8, draw);
-        thread.Do([&] {
-            if (second) {
-                SetWindowPos(second->window, nullptr, 0, 0, width, 64, SWP_NOMOVE | SWP_NOZORDER);
-            } else {
-                second.emplace(WindowOptions{.client = {100, 0, 164, 64}, .className = "SecondWindow"});
-            }
-            glClear(GL_COLOR_BUFFER_BIT);
-            SwapBuffers(second->dc);
-        });
-        EXPECT_EQ(second->ScreenPixel(width - 1, 32), 0u);
+        thread.Do([&] { second.reset(); });
     }
-    DrawTextures(1, 8, draw);
-    thread.Do([&] { second.reset(); });
 }
 
 // Another thread's window takes the place of a texture that the processor is about to change.
