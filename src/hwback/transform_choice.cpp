@@ -6,7 +6,7 @@
 #include "texture/texture.h"
 
 // Looks at the coordinates of a unit in use; true when they have a q that matters.
-static bool ExamineUnit(GLContext* context, int unit) {
+static bool ExamineUnit(GLContext* context, int unit, bool wasProjective) {
     constexpr uint32_t texGen = EnableTexGenS | EnableTexGenT | EnableTexGenR | EnableTexGenQ;
     HwState& hw = context->hw;
     const uint32_t enables = context->state.enable.texUnits[unit];
@@ -20,8 +20,10 @@ static bool ExamineUnit(GLContext* context, int unit) {
     if (context->state.enable.bits & EnableVertexProgram) {
         return context->programs.projectedUnits >> unit & 1;
     }
+    // Vertices of the open primitive may wait that need it.
+    const bool waits = wasProjective && context->validation.beginState == InsideBegin;
     const ArrayState& arrays = context->arrays;
-    return (arrays.unitsWithQ & arrays.projectedUnits) >> unit & 1 || enables & EnableTexGenQ ||
+    return waits || (arrays.unitsWithQ & arrays.projectedUnits) >> unit & 1 || enables & EnableTexGenQ ||
            HasPerspective(matrix) || context->state.current.texCoord[unit][3] != 1;
 }
 
@@ -39,10 +41,8 @@ void ChooseTextureUnits(GLContext* context) {
         if (!HasTexture(context, unit)) {
             continue;
         }
-        // Vertices of the open primitive may wait that need it, unless a program has looked at them.
-        const bool waits = context->validation.beginState == InsideBegin && formerKinds >> 4 * unit & KindProjective &&
-                           !(context->state.enable.bits & EnableVertexProgram);
-        const bool projective = ExamineUnit(context, unit) || allProjective || waits;
+        const bool wasProjective = formerKinds >> 4 * unit & KindProjective;
+        const bool projective = ExamineUnit(context, unit, wasProjective) || allProjective;
         if (projective && !(kinds >> 4 * unit & KindCube)) {  // which takes a direction
             kinds = (kinds & ~(KindPlane << 4 * unit)) | KindProjective << 4 * unit;
         }
