@@ -396,6 +396,7 @@ void FlushCommandBuffer(GLContext* context) {
     if (queue.cursor == queue.base) {
         return;
     }
+    drawable->imageLost |= !SubmissionOn;
     PadCommandBuffer16(context);
     DispatchWithSlot(context);
     DumpCommandQueue(context);

@@ -44,8 +44,10 @@ extern const DrawableBuffers* ExclusiveFlipWindow;
 inline bool ExclusiveFlipMode(const DrawableBuffers* buffers) {
     return ExclusiveFlipWindow == buffers;
 }
-// Off while the system is suspended: nothing is submitted.
-extern bool SubmissionOn;
+// Nothing is submitted while the machine sleeps, nor before the frame that a dump starts with.
+extern bool SubmissionOn, MachineSleeps;
+// Takes up a change of either. What was to change textures meanwhile never reached them: they are loaded anew.
+void ChooseSubmission();
 
 // ---- Command stream ------------------------------------------------------------------------------------------------
 // The writers test no limit: whoever opens a primitive or writes an operation makes room first.

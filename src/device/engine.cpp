@@ -267,6 +267,6 @@ void InitEngine3D(GLContext* context) {
     HwPrimFuncs.endSequenceB(context);
     SubmissionOn = true;
     FlushCommandBuffer(context);
-    SubmissionOn = Chosen.dumpStart == 0;  // else submissions wait for the frame that the dump starts with
+    ChooseSubmission();
     context->validation.dirtyGroups = DIRTY_ALL;
 }

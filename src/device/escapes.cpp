@@ -1,11 +1,13 @@
 #include "device/escapes.h"
 
 #include <cstdio>
+#include <utility>
 
 #include "context/context.h"
+#include "texture/texture.h"
 
 uint32_t ShareDataWords[2];
-bool SubmissionOn = true;
+bool SubmissionOn = true, MachineSleeps;
 std::atomic<uint32_t> SubmissionCount;
 
 constexpr int CommandEscape = 0x1100;
@@ -68,6 +70,13 @@ static HDC ContextDC(const GLContext* context) {
 void VynExtEscWaitEngineIdle(GLContext* context) {
     Message message;
     Send(ContextDC(context), WaitEngineIdle, message);
+}
+
+void ChooseSubmission() {
+    const bool wasOn = std::exchange(SubmissionOn, !MachineSleeps && !Chosen.dumpStart);
+    if (SubmissionOn && !wasOn) {
+        EvictTextures();
+    }
 }
 
 void VynExtEscDispatchCmd(GLContext* context) {

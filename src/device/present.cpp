@@ -93,7 +93,9 @@ static GLContext* ContextOn(const DrawableRecord* drawable) {
 static void OnSwapFrame(GLContext* context) {
     ++FrameCounter;
     const bool dumpStarts = Chosen.dumpStart && --Chosen.dumpStart == 0;
-    SubmissionOn |= dumpStarts;
+    if (dumpStarts) {
+        ChooseSubmission();
+    }
     if (FrameCounter > Config.dropCount) {
         Chosen.pDrop = Chosen.ptsDrop = Chosen.ptDrop = 0;
     }

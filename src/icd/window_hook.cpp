@@ -66,25 +66,21 @@ static void OnDisplayChange(HWND window, WPARAM bits, LPARAM size) {
     running = false;
 }
 
-// Nothing reaches the engine while the machine sleeps; the first swap afterwards sends the whole state again.
+// Every submission afterwards brings the engine its whole state, as always.
 static void OnPowerBroadcast(WPARAM event) {
+    GlobalLock lock;  // other threads may make contexts, whose first submission never waits
     switch (event) {
         case PBT_APMQUERYSUSPEND:
         case PBT_APMQUERYSTANDBY:
         case PBT_APMSUSPEND:
-        case PBT_APMSTANDBY:
-            SubmissionOn = false;
-            Chosen.dumpStart = 0xFFFFFFFF;
-            break;
+        case PBT_APMSTANDBY: MachineSleeps = true; break;
         case PBT_APMQUERYSUSPENDFAILED:
         case PBT_APMQUERYSTANDBYFAILED:
         case PBT_APMRESUMECRITICAL:
         case PBT_APMRESUMESUSPEND:
-        case PBT_APMRESUMESTANDBY:
-            SubmissionOn = true;
-            Chosen.dumpStart = 1;
-            break;
+        case PBT_APMRESUMESTANDBY: MachineSleeps = false; break;
     }
+    ChooseSubmission();
 }
 
 LRESULT CALLBACK WindowHookProc(int code, WPARAM wParam, LPARAM lParam) {

@@ -211,6 +211,8 @@ TEST(DumpStart, LeavesTheEngineAloneUntilThen) {
         for (int frame = 0; frame < 2; ++frame) {
             EXPECT_EQ(Sim::EscapeCount(12), submissions);
             glClear(GL_COLOR_BUFFER_BIT);
+            Sim::Deliver(window.window, WM_POWERBROADCAST, 0);  // the machine would like to sleep, but doesn't
+            Sim::Deliver(window.window, WM_POWERBROADCAST, 2);
             SwapBuffers(window.dc);
         }
         EXPECT_EQ(window.ScreenPixel(9, 9), 0x00FF00u);

@@ -1,4 +1,6 @@
 // The surfaces behind a window: lost ones, missing ones, and what of them reaches the screen.
+#include <GL/wglext.h>
+
 #include <algorithm>
 #include <atomic>
 #include <functional>
@@ -804,6 +806,59 @@ TEST(Suspend, HoldsBackUntilTheMachineWakes) {
     const auto stream = Sim::Stream();  // with the engine's whole state
     EXPECT_NE(std::find(stream.begin(), stream.end(), 0x36808B90u), stream.end());
     EXPECT_EQ(window.ScreenPixel(1, 1), 0x00FF00u);
+}
+
+// The machine may also refuse to sleep.
+TEST(Suspend, LeavesTexturesAsTheyWereChangedMeanwhile) {
+    TestWindow window;
+    const auto draw = [] {
+        glRectf(-1, -1, 1, 1);
+        glFinish();
+    };
+    uint32_t texels[16 * 16] = {};
+    glTexImage2D(GL_TEXTURE_2D, 0, GL_RGBA8, 16, 16, 0, GL_RGBA, GL_UNSIGNED_BYTE, texels);
+    glTexParameteri(GL_TEXTURE_2D, GL_TEXTURE_MIN_FILTER, GL_NEAREST);
+    glEnable(GL_TEXTURE_2D);
+    draw();
+    for (const auto& [asked, answered] : {std::pair{4, 7}, {0, 2}}) {
+        Sim::Deliver(window.window, WM_POWERBROADCAST, WPARAM(asked));
+        const uint32_t color = asked ? 0xFF0000FF : 0xFFFFFFFF;
+        std::fill(std::begin(texels), std::end(texels), color);
+        glTexSubImage2D(GL_TEXTURE_2D, 0, 0, 0, 16, 16, GL_RGBA, GL_UNSIGNED_BYTE, texels);
+        draw();
+        Sim::Deliver(window.window, WM_POWERBROADCAST, WPARAM(answered));
+        draw();
+        EXPECT_EQ(ReadPixel(9, 9) & 0xFFFFFF, asked ? 0xFF0000u : 0xFFFFFFu);
+    }
+}
+
+TEST(Suspend, LosesWhatPbuffersMissed) {
+    TestWindow window;
+    const auto create = ExtensionProc<PFNWGLCREATEPBUFFERARBPROC>("wglCreatePbufferARB");
+    const auto getDC = ExtensionProc<PFNWGLGETPBUFFERDCARBPROC>("wglGetPbufferDCARB");
+    const auto query = ExtensionProc<PFNWGLQUERYPBUFFERARBPROC>("wglQueryPbufferARB");
+    const HPBUFFERARB pbuffer = create(window.dc, GetPixelFormat(window.dc), 64, 64, nullptr);
+    ASSERT_TRUE(wglMakeCurrent(getDC(pbuffer), window.context));
+    for (const bool sleeps : {false, true}) {
+        Sim::Deliver(window.window, WM_POWERBROADCAST, sleeps ? 4 : 7);
+        glClear(GL_COLOR_BUFFER_BIT);
+        glFinish();
+        int lost = -1;
+        EXPECT_TRUE(query(pbuffer, WGL_PBUFFER_LOST_ARB, &lost));
+        EXPECT_EQ(lost, sleeps);
+    }
+    wglMakeCurrent(window.dc, window.context);
+}
+
+// It may never swap, like one that draws into pbuffers.
+TEST(Suspend, EndsForNewContextsToo) {
+    TestWindow window;
+    Sim::Deliver(window.window, WM_POWERBROADCAST, 4);
+    Sim::Deliver(window.window, WM_POWERBROADCAST, 7);
+    const TestWindow other({.client = {0, 0, 50, 50}, .className = "Other"});
+    glClearColor(1, 0, 0, 1);
+    glClear(GL_COLOR_BUFFER_BIT);
+    EXPECT_EQ(ReadPixel(9, 9) & 0xFFFFFF, 0xFF0000u);
 }
 
 }  // namespace

@@ -54,20 +54,16 @@ TEST(LibraryEntry, HoldsSubmissionWhileTheMachineSleeps) {
     const struct {
         WPARAM event;
         bool submissionOn;
-        uint32_t dumpStart;
     } events[] = {
-        {PBT_APMQUERYSUSPEND, false, 0xFFFFFFFF}, {PBT_APMRESUMECRITICAL, true, 1},
-        {PBT_APMQUERYSTANDBY, false, 0xFFFFFFFF}, {PBT_APMRESUMESTANDBY, true, 1},
-        {PBT_APMSTANDBY, false, 0xFFFFFFFF},      {PBT_APMRESUMESUSPEND, true, 1},
-        {PBT_APMSUSPEND, false, 0xFFFFFFFF},      {PBT_APMQUERYSUSPENDFAILED, true, 1},
-        {PBT_APMQUERYSTANDBY, false, 0xFFFFFFFF}, {PBT_APMQUERYSTANDBYFAILED, true, 1},
-        {PBT_APMQUERYSUSPEND, false, 0xFFFFFFFF}, {9, false, 0xFFFFFFFF},
+        {PBT_APMQUERYSUSPEND, false},      {PBT_APMRESUMECRITICAL, true},     {PBT_APMQUERYSTANDBY, false},
+        {PBT_APMRESUMESTANDBY, true},      {PBT_APMSTANDBY, false},           {PBT_APMRESUMESUSPEND, true},
+        {PBT_APMSUSPEND, false},           {PBT_APMQUERYSUSPENDFAILED, true}, {PBT_APMQUERYSTANDBY, false},
+        {PBT_APMQUERYSTANDBYFAILED, true}, {PBT_APMQUERYSUSPEND, false},      {9, false},
     };
-    for (auto [event, submissionOn, dumpStart] : events) {
+    for (auto [event, submissionOn] : events) {
         CWPSTRUCT message = {0, event, WM_POWERBROADCAST, nullptr};
         WindowHookProc(HC_ACTION, 0, reinterpret_cast<LPARAM>(&message));
         EXPECT_EQ(SubmissionOn, submissionOn) << event;
-        EXPECT_EQ(Chosen.dumpStart, dumpStart) << event;
     }
     // A negative code is for other hooks only.
     CWPSTRUCT resume = {0, PBT_APMRESUMESUSPEND, WM_POWERBROADCAST, nullptr};
