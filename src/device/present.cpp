@@ -138,17 +138,23 @@ static HRESULT BlitWindow(DrawableRecord* drawable) {
     return result;
 }
 
-static DWORD FlipFlags(const GLContext* context) {
-    if (context && context->device.stereoOn) {
+// Another thread than the one that draws may show the window, or the same one when it has let its context go.
+static DWORD FlipFlags(const DrawableBuffers* buffers, const GLContext* context) {
+    if (const WglContextRecord* first = buffers->owner->attached; !context && first) {
+        context = first->context;
+    }
+    if (context ? context->device.stereoOn : buffers->visual.stereoActive != 0) {
         return DDFLIP_WAIT | DDFLIP_STEREO;
     }
     const bool atRetrace = AppHwFlags & HwFlipAtRetrace || (context && context->swapInterval != 0);
     return atRetrace ? DDFLIP_WAIT : DDFLIP_WAIT | DDFLIP_NOVSYNC;
 }
 
-static void ExchangeFlipImages(DrawableBuffers* buffers) {
+static void ExchangeFlipImages(DrawableBuffers* buffers, bool bothEyes) {
     std::swap(buffers->front.address, buffers->back.address);
-    std::swap(buffers->front.secondAddress, buffers->back.secondAddress);
+    if (bothEyes) {
+        std::swap(buffers->front.secondAddress, buffers->back.secondAddress);
+    }
     if (buffers->newestColor == Newest::Both) {  // the back buffer has another one now
         buffers->newestColor = Newest::Samples;
     }
@@ -156,12 +162,13 @@ static void ExchangeFlipImages(DrawableBuffers* buffers) {
 }
 
 static HRESULT Flip(DrawableBuffers* buffers, GLContext* context) {
+    const DWORD flags = FlipFlags(buffers, context);
     HRESULT result;
     do {
-        result = buffers->front.surface->Flip(nullptr, FlipFlags(context));
+        result = buffers->front.surface->Flip(nullptr, flags);
     } while (result == DDERR_WASSTILLDRAWING || result == DDERR_SURFACEBUSY);
     if (result == DD_OK) {
-        ExchangeFlipImages(buffers);
+        ExchangeFlipImages(buffers, flags & DDFLIP_STEREO);
         return DD_OK;
     }
     if (result != DDERR_SURFACELOST) {

@@ -225,6 +225,7 @@ static bool LockPrimaryBuffer(BufferRecord* record, DrawableBuffers* buffers) {
         record->address = static_cast<uint8_t*>(description.lpSurface) +
                           record->bytesPerPixel * (client.left - side.lockRect.left) +
                           record->pitchBytes * (client.top - side.lockRect.top);
+        LockSecondImage(record, description.lpSurface);
     } else if (side.partLocked || !record->surface) {
         side.partLocked = false;
         UseLockScratch(record, buffers);

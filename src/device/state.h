@@ -40,6 +40,7 @@ struct SideBlock {
     IDirectDrawClipper* clipper;
     void* lockScratch;        // stands in for a surface that can't be locked
     uint8_t* surfaceAddress;  // where that surface lies
+    bool secondLocked;        // the right eye's image too
     HDC dc;
     HBITMAP bitmap;
     HGDIOBJ formerBitmap;

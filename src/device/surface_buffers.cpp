@@ -1,5 +1,6 @@
 // Off-screen surfaces as buffers of a window: colour, depth, coarse depth.
 #include <algorithm>
+#include <utility>
 
 #include "device/surfaces.h"
 
@@ -30,6 +31,11 @@ SurfaceLock LockSurface(IDirectDrawSurface7* surface, RECT* part, DDSURFACEDESC2
     }
 }
 
+// Null stands for all of the surface.
+static RECT* LockedPart(SideBlock& side) {
+    return side.partLocked ? &side.lockRect : nullptr;
+}
+
 void UseLockScratch(BufferRecord* record, DrawableBuffers* buffers) {
     if (record->pitchBytes == 0) {
         record->pitchBytes = (buffers->width + 16) * record->bytesPerPixel;
@@ -40,6 +46,17 @@ void UseLockScratch(BufferRecord* record, DrawableBuffers* buffers) {
     record->address = static_cast<uint8_t*>(record->side.lockScratch);
 }
 
+void LockSecondImage(BufferRecord* record, const void* start) {
+    SideBlock& side = record->side;
+    DDSURFACEDESC2 description;
+    side.secondLocked = record->secondSurface &&
+                        LockSurface(record->secondSurface, LockedPart(side), &description) == SurfaceLock::Locked;
+    if (side.secondLocked) {
+        const auto offset = record->address - static_cast<const uint8_t*>(start);
+        record->secondAddress = static_cast<uint8_t*>(description.lpSurface) + offset;
+    }
+}
+
 static bool LockSurfaceBuffer(BufferRecord* record, DrawableBuffers* buffers) {
     DDSURFACEDESC2 description;
     record->side.partLocked = false;
@@ -48,6 +65,7 @@ static bool LockSurfaceBuffer(BufferRecord* record, DrawableBuffers* buffers) {
     if (lock == SurfaceLock::Locked) {
         record->address = static_cast<uint8_t*>(description.lpSurface);
         record->pitchBytes = description.lPitch;
+        LockSecondImage(record, description.lpSurface);
     } else if (lock == SurfaceLock::Failed) {
         UseLockScratch(record, buffers);
     }
@@ -56,12 +74,15 @@ static bool LockSurfaceBuffer(BufferRecord* record, DrawableBuffers* buffers) {
 
 void UnlockSurfaceBuffer(BufferRecord* record, DrawableBuffers* buffers) {
     SideBlock& side = record->side;
+    if (std::exchange(side.secondLocked, false)) {
+        CheckDDraw(record->secondSurface->Unlock(LockedPart(side)), "DDraw: Unlock fail");
+    }
     if (side.lockScratch) {
         WglFree(side.lockScratch);
         side.lockScratch = nullptr;
         record->address = side.surfaceAddress;
     } else if (record->surface) {
-        CheckDDraw(record->surface->Unlock(side.partLocked ? &side.lockRect : nullptr),
+        CheckDDraw(record->surface->Unlock(LockedPart(side)),
                    record == &buffers->stencil ? "DDraw: Unlock (stencil)" : "DDraw: Unlock fail");
     }
 }

@@ -28,6 +28,8 @@ enum class SurfaceLock { Locked, Lost, Failed };
 SurfaceLock LockSurface(IDirectDrawSurface7* surface, RECT* part, DDSURFACEDESC2* description);
 // Zeroed memory stands in for a surface that can't be locked, until the unlock.
 void UseLockScratch(BufferRecord* record, DrawableBuffers* buffers);
+// Locks the second eye's image, if there is one, like the first eye's, whose locked part begins at `start`.
+void LockSecondImage(BufferRecord* record, const void* start);
 void UnlockSurfaceBuffer(BufferRecord* record, DrawableBuffers* buffers);
 void FreeSurfaceBuffer(BufferRecord* record, DrawableBuffers* buffers);
 

@@ -2,6 +2,7 @@
 // pixel rectangles. Every decision about a fragment is taken here once and becomes a short list of stages.
 #include <algorithm>
 
+#include "device/device.h"
 #include "geometry/geometry.h"
 #include "glcore/glcore.h"
 #include "pixel/pixel.h"
@@ -47,7 +48,7 @@ static const DirectStore* FindDirectStore(const GLContext* context) {
     const uint32_t others =
         RMF_TEXTURE | RMF_ALPHA_TEST | RMF_FRONT_BUFFER | RMF_BLEND | RMF_LOGIC_OP | RMF_WRITE_MASK | RMF_DITHER;
     if (!HasMode(context, RMF_RGBA) || HasMode(context, others) || FindFogMethod(context) >= FogMethod::Factors ||
-        !record) {
+        !record || HasStereoPair(context->visual)) {
         return nullptr;
     }
     const bool smooth = HasMode(context, RMF_INTERP_COLOR);
@@ -118,7 +119,8 @@ static void AddLineTests(const GLContext* context, LineProcList& list) {
 // Common formats have stores of their own, when a fragment replaces the pixel.
 static StagePair FindLineStore(const GLContext* context) {
     const SwColorBuffer* draw = context->buffers.draw;
-    const bool replaces = !HasMode(context, RMF_FRONT_BUFFER | RMF_BLEND | RMF_LOGIC_OP | RMF_WRITE_MASK);
+    const bool replaces = !HasMode(context, RMF_FRONT_BUFFER | RMF_BLEND | RMF_LOGIC_OP | RMF_WRITE_MASK) &&
+                          !HasStereoPair(context->visual);
     const bool flat = !HasMode(context, RMF_FRAGMENT_FOG | RMF_TEXTURE | RMF_INTERP_COLOR) &&
                       !(context->state.enable.bits & EnableLineSmooth);
     const bool dither = HasMode(context, RMF_DITHER);

@@ -190,7 +190,7 @@ void SetHwClipRect(GLContext* context, const Box& box) {
     if (DrawsSamples(context)) {
         y0 *= ImageRows(context);
         y1 *= ImageRows(context);
-    } else if (Interleaved()) {
+    } else if (Interleaved(context)) {
         y1 /= 2;
     }
     if (x1 <= x0 || y1 <= y0) {  // nothing passes: the first column lies behind the last one

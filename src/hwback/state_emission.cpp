@@ -33,28 +33,28 @@ static uint32_t DoublePitch(uint32_t word) {
 static void SendDepthBuffer(GLContext* context) {
     const RegisterImage& wanted = context->hw.wanted;
     const uint32_t pitch = wanted[REG_DEPTH] & BUFFER_PITCH;
-    WriteRegister(context, REG_DEPTH, Interleaved() ? DoublePitch(wanted[REG_DEPTH]) : wanted[REG_DEPTH]);
+    WriteRegister(context, REG_DEPTH, Interleaved(context) ? DoublePitch(wanted[REG_DEPTH]) : wanted[REG_DEPTH]);
     Send(context, REG_DEPTH_MASK);
     Send(context, REG_DEPTH_ADDR);
-    if (Interleaved() || context->device.stereoOn) {
+    if (context->device.stereoOn) {
         WriteRegister(context, REG_DEPTH_STEREO, wanted[REG_DEPTH_MASK]);
         WriteRegister(context, REG_DEPTH_ADDR2,
-                      Interleaved() ? wanted[REG_DEPTH_ADDR] + pitch : wanted[REG_DEPTH_ADDR2]);
+                      Interleaved(context) ? wanted[REG_DEPTH_ADDR] + pitch : wanted[REG_DEPTH_ADDR2]);
     }
 }
 
 static void SendColorBuffer(GLContext* context) {
     const RegisterImage& wanted = context->hw.wanted;
-    const uint32_t format = Interleaved() ? DoublePitch(wanted[REG_COLORBUF]) : wanted[REG_COLORBUF];
+    const uint32_t format = Interleaved(context) ? DoublePitch(wanted[REG_COLORBUF]) : wanted[REG_COLORBUF];
     const uint32_t pitch = wanted[REG_COLORBUF] & BUFFER_PITCH;
     WriteRegister(context, REG_COLORBUF, format);
     Send(context, REG_COLOR_MASK);
     Send(context, REG_COLOR_ADDR);
-    if (Interleaved() || context->device.stereoOn) {
+    if (context->device.stereoOn) {
         WriteRegister(context, REG_COLORBUF2, format);
         WriteRegister(context, REG_COLOR_MASK2, wanted[REG_COLOR_MASK]);
         WriteRegister(context, REG_COLOR_ADDR2,
-                      Interleaved() ? wanted[REG_COLOR_ADDR] + pitch * 2 : wanted[REG_COLOR_ADDR2]);
+                      Interleaved(context) ? wanted[REG_COLOR_ADDR] + pitch * 2 : wanted[REG_COLOR_ADDR2]);
     }
 }
 

@@ -7,9 +7,9 @@
 #include "icd/icd.h"
 
 // For glasses that show every other row to one eye, the two images are interleaved: each is half as high, and its rows
-// are twice as far apart.
-inline bool Interleaved() {
-    return Config.stereoMode == 4;
+// are twice as far apart. Windows that don't show both eyes are drawn as ever.
+inline bool Interleaved(const GLContext* context) {
+    return Config.stereoMode == 4 && context->device.stereoOn;
 }
 
 // Textures: whether the chip can sample and combine those in use, and its texture memory has them all now.

@@ -3,6 +3,7 @@
 
 #include <algorithm>
 
+#include "device/device.h"
 #include "glcore/glcore.h"
 #include "pixel/component_tables.h"
 #include "pixel/packed_types.h"
@@ -96,7 +97,8 @@ bool ReplacesPixels(const GLContext* context) {
     constexpr uint32_t fragmentWork =
         RMF_DEPTH | RMF_TEXTURE | RMF_POLYGON_STIPPLE | RMF_STENCIL | RMF_LOGIC_OP | RMF_BLEND | RMF_WRITE_MASK;
     return context->visual.rgba && context->buffers.draw->record && !HasMode(context, fragmentWork) &&
-           !(context->state.enable.bits & EnableFog) && !context->buffers.frontAndBack && context->buffers.drawBits;
+           !(context->state.enable.bits & EnableFog) && !context->buffers.frontAndBack && context->buffers.drawBits &&
+           !HasStereoPair(context->visual);
 }
 
 DrawRowProc ChooseDrawRow(const GLContext* context, const PixelSpanInfo* span) {
@@ -133,7 +135,7 @@ bool CopiesDepth(const GLContext* context, const PixelSpanInfo* span) {
     return span->src.format == GL_DEPTH_COMPONENT && span->src.type == GL_UNSIGNED_SHORT && record &&
            record->bytesPerPixel == 2 && !mask[0] && !mask[1] && !mask[2] && !mask[3] && HasMode(context, RMF_DEPTH) &&
            depth.func == GL_ALWAYS && depth.writeMask && !HasMode(context, RMF_STENCIL | RMF_ALPHA_TEST) &&
-           !(context->pixel.modes & PixelModifyDepth);
+           !(context->pixel.modes & PixelModifyDepth) && !HasStereoPair(context->visual);
 }
 
 // ---- The walk over a rectangle -------------------------------------------------------------------------------------

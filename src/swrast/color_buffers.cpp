@@ -202,12 +202,30 @@ static void PickMasks(const GLContext* context, SwColorBuffer* buffer) {
     buffer->keepMask = all & ~written;
 }
 
+// In stereo each eye has an image, and the processor draws alike into both.
+template <auto Store>
+static void StoreForBothEyes(SwColorBuffer* buffer, int x, int y, int count, const float (*colors)[4]) {
+    Store(buffer, x, y, count, colors);
+    BufferRecord& record = *buffer->record;
+    if (record.side.secondLocked) {
+        std::swap(record.address, record.secondAddress);
+        Store(buffer, x, y, count, colors);
+        std::swap(record.address, record.secondAddress);
+    }
+}
+
 // Other windows may lie over a window's front buffer.
 template <auto Store, auto Fetch> static void Install(SwColorBuffer* buffer) {
     const GLContext* context = buffer->context;
     const bool covered = buffer == &context->buffers.front && !context->visual.memoryDC;
-    buffer->store = covered ? StoreVisibleParts<Store> : Store;
-    buffer->fetch = covered ? FetchVisibleParts<Fetch> : Fetch;
+    const bool bothEyes = HasStereoPair(context->visual);
+    if (covered) {
+        buffer->store = bothEyes ? StoreForBothEyes<StoreVisibleParts<Store>> : StoreVisibleParts<Store>;
+        buffer->fetch = FetchVisibleParts<Fetch>;
+    } else {
+        buffer->store = bothEyes ? StoreForBothEyes<Store> : Store;
+        buffer->fetch = Fetch;
+    }
 }
 
 template <int Bytes> static void PickStores(const GLContext* context, SwColorBuffer* buffer) {

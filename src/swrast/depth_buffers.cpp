@@ -34,15 +34,33 @@ template <class Element, uint32_t Mask> static DepthTestProc FindTest(const Dept
     return (state.writeMask ? Tests<Element, Mask, true> : Tests<Element, Mask, false>)[state.func - GL_NEVER];
 }
 
+// In stereo each eye has its depths. What passes the first one's is drawn for both.
+template <class Element, uint32_t Mask>
+static uint32_t TestForBothEyes(const uint32_t* depths, int count, uint32_t tested, void* elements) {
+    const GLContext* context = GetCurrentContext();
+    const uint32_t passed = FindTest<Element, Mask>(context->state.depth)(depths, count, tested, elements);
+    const BufferRecord &first = *context->buffers.depth.record, &second = *context->buffers.stereoDepth.record;
+    if (second.surface && second.pitchBytes == first.pitchBytes) {  // the window may have lost stereo meanwhile
+        const auto offset = static_cast<uint8_t*>(elements) - first.address;
+        TestDepths<Element, Mask, true, GL_ALWAYS>(depths, count, passed, second.address + offset);
+    }
+    return passed;
+}
+
+template <class Element, uint32_t Mask> static DepthTestProc ChooseTest(const GLContext* context) {
+    const DepthState& state = context->state.depth;
+    return state.writeMask && HasStereoPair(context->visual) ? TestForBothEyes<Element, Mask>
+                                                             : FindTest<Element, Mask>(state);
+}
+
 void PickDepthTestProc(GLContext* context) {
     if (!HasMode(context, RMF_DEPTH)) {
         return;
     }
-    const DepthState& state = context->state.depth;
     const DepthWords words = context->buffers.depth.words;
-    context->raster.procs.depthTest = words == DepthWords::Integer16 ? FindTest<uint16_t, 0xFFFF>(state)
-                                      : HasStencil(words)            ? FindTest<uint32_t, 0xFFFFFF>(state)
-                                                                     : FindTest<uint32_t, 0xFFFFFFFF>(state);
+    context->raster.procs.depthTest = words == DepthWords::Integer16 ? ChooseTest<uint16_t, 0xFFFF>(context)
+                                      : HasStencil(words)            ? ChooseTest<uint32_t, 0xFFFFFF>(context)
+                                                                     : ChooseTest<uint32_t, 0xFFFFFFFF>(context);
 }
 
 bool TestDepthAt(GLContext* context, int x, int y, uint32_t z) {

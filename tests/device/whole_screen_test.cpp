@@ -75,11 +75,14 @@ TEST_F(FlipTest, DrawsToTheImageThatIsMeant) {
 TEST_F(FlipTest, WaitsForTheRetraceWhenAsked) {
     TestWindow window(WholeScreen);
     auto setInterval = ExtensionProc<BOOL(WINAPI*)(int)>("wglSwapIntervalEXT");
+    const auto swap = [&] { SwapBuffers(window.dc); };
     for (const int interval : {0, 1}) {
         EXPECT_TRUE(setInterval(interval));
-        const uint32_t start = Sim::Clock();
-        SwapBuffers(window.dc);
-        EXPECT_EQ(Sim::Clock() - start >= 16, interval == 1);
+        for (const bool byAnotherThread : {false, true}) {
+            const uint32_t start = Sim::Clock();
+            byAnotherThread ? Sim::RunThread(swap) : swap();
+            EXPECT_EQ(Sim::Clock() - start >= 16, interval == 1) << byAnotherThread;
+        }
     }
 }
 
@@ -318,6 +321,38 @@ TEST_F(FlipTest, ClearsDepthForBothEyes) {
     }
 }
 
+TEST_F(FlipTest, ShowsBothEyesWhatTheProcessorDraws) {
+    Sim::SetChip(7);
+    Sim::SetDriverValue("StereoMode", 1);
+    TestWindow window(WholeScreen);
+    constexpr uint8_t image[] = {0, 0, 255, 0};
+    const std::vector<uint8_t> text(1024 / 8 * 768, 0xFF);
+    glEnable(GL_DEPTH_TEST);
+    glPixelZoom(2048, 2048);
+    for (const GLenum buffer : {GL_BACK, GL_FRONT}) {
+        glDrawBuffer(buffer);
+        glClear(GL_DEPTH_BUFFER_BIT);
+        glRasterPos2f(-1, -1);
+        glDrawPixels(1, 1, GL_RGBA, GL_UNSIGNED_BYTE, image);
+        EXPECT_EQ(CountImages(0x0000FF), 2) << buffer;
+        glColor3f(0, 1, 0);
+        glRasterPos3f(-1, -1, -0.5f);
+        glBitmap(1024, 768, 0, 0, 0, 0, text.data());
+        glColor3f(1, 0, 0);
+        glRectf(-1, -1, 1, 1);  // behind the text
+        glFinish();
+        EXPECT_EQ(CountImages(0x00FF00), 2) << buffer;
+        SwapBuffers(window.dc);
+    }
+    const std::vector<uint32_t> picture(1024 * 768, 0x808080);
+    glDrawBuffer(GL_BACK);
+    glDisable(GL_DEPTH_TEST);
+    glPixelZoom(1, 1);
+    glRasterPos2f(-1, -1);
+    glDrawPixels(1024, 768, GL_RGBA, GL_UNSIGNED_BYTE, picture.data());
+    EXPECT_EQ(CountImages(0x808080), 2);
+}
+
 TEST_F(FlipTest, ShowsOneEyeBesideAnotherWindow) {
     constexpr uint32_t stereoFunction = 0x8AEC;
     Sim::SetChip(7);
@@ -368,6 +403,23 @@ TEST_F(FlipTest, ClearsStencilForBothEyes) {
     }
 }
 
+// Rows for each eye are for windows that have the screen.
+TEST(RowsForEachEye, AreNotInOrdinaryWindows) {
+    for (const int chip : {7, 16}) {
+        Sim::SetChip(chip);
+        Sim::SetDriverValue("StereoMode", 4);
+        {
+            TestWindow window;
+            glClear(GL_COLOR_BUFFER_BIT);
+            glRectf(-1, -1, 1, 0);
+            for (const int y : {1, 2, 3, 4}) {
+                EXPECT_EQ(ReadPixel(9, y) & 0xFFFFFF, 0xFFFFFFu) << chip << ' ' << y;
+            }
+        }
+        Sim::UnloadDriver();
+    }
+}
+
 // The on-screen display asks through the words that every submission brings back.
 TEST_F(FlipTest, SwitchesTheSecondEyeOffAndOn) {
     constexpr uint32_t toggle = 1, ownsScreen = 4, stereoShown = 1 << 5;
@@ -392,6 +444,57 @@ TEST_F(FlipTest, SwitchesTheSecondEyeOffAndOn) {
     drawQuad(0, 0, 1);
     drawQuad(0, 0, 1);
     EXPECT_EQ(CountImages(0x0000FF), 4);
+}
+
+// What the second eye is shown.
+uint32_t SecondEyePixel() {
+    const auto surfaces = Sim::Surfaces();
+    const auto shown = std::find_if(surfaces.begin(), surfaces.end(),
+                                    [](const Surface& surface) { return surface.kind == Surface::OffScreen; });
+    return shown == surfaces.end() ? 0 : Sim::SurfacePixel(*shown, 500, 500) & 0xFFFFFF;
+}
+
+// Only one eye's images change places while the second one is off.
+TEST_F(FlipTest, ShowsOneFrameToBothEyesAgain) {
+    constexpr uint32_t toggle = 1, ownsScreen = 4, stereoShown = 1 << 5;
+    Sim::SetDriverValue("StereoMode", 1);
+    TestWindow window(WholeScreen);
+    for (const int framesWithoutIt : {1, 2}) {
+        Draw(window, 0, 0);
+        Sim::SetShareWords(toggle | ownsScreen, stereoShown);
+        for (int i = 0; i < framesWithoutIt; ++i) {
+            Draw(window, 0, 0);
+        }
+        Sim::SetShareWords(toggle | ownsScreen, 0);
+        Draw(window, 0, 0);
+        Draw(window, 1, 0);
+        EXPECT_EQ(SecondEyePixel(), 0xFF0000u) << framesWithoutIt;
+    }
+}
+
+TEST_F(FlipTest, ShowsOneFrameToBothEyesWhoeverSwaps) {
+    Sim::SetDriverValue("StereoMode", 1);
+    TestWindow window(WholeScreen);
+    const auto swap = [&] { SwapBuffers(window.dc); };
+    const std::function<void()> ways[] = {
+        swap,
+        [&] { Sim::RunThread(swap); },
+        [&] {
+            wglMakeCurrent(nullptr, nullptr);
+            swap();
+        },
+    };
+    for (const auto& show : ways) {
+        for (const float green : {0, 1}) {
+            wglMakeCurrent(window.dc, window.context);
+            glClearColor(1, green, 0, 1);
+            glClear(GL_COLOR_BUFFER_BIT);
+            glFinish();
+            show();
+            EXPECT_EQ(Sim::ScreenPixel(500, 500), green == 1 ? 0xFFFF00u : 0xFF0000u) << &show - ways;
+            EXPECT_EQ(SecondEyePixel(), Sim::ScreenPixel(500, 500)) << &show - ways;
+        }
+    }
 }
 
 TEST_F(FlipTest, TakesUpChangedStereoSettings) {
