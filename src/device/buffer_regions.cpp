@@ -308,6 +308,9 @@ void APIENTRY glDrawBufferRegion(GLuint name, GLint x, GLint y, GLsizei width, G
     if (!PlaceRegion(context, region->type, &copy, xDest, yDest)) {
         return;
     }
+    if (region->type >= RegionDepth && context->device.coarseZOn) {  // the window is older than glBufferRegionEnabled
+        GiveUpCoarseZ(context);
+    }
     if (region->type == RegionFront) {
         CopyToScreen(context, region, buffer, copy);
     } else {

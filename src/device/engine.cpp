@@ -193,7 +193,7 @@ static void BuildImage(GLContext* context, RegisterImage& image) {
     for (const InitialRegister& row : InitialRegisters) {
         image[row.address] = ChipFamily == 2048 ? row.family2048 : row.family1024;
     }
-    if (context->applicationId == AppViewperf6) {
+    if (ApplicationId == AppViewperf6) {  // the context learns of it only later
         image[REG_BUFCTL1] = 0x3F7FFF00;
         image[REG_BUFCTL] |= 0x10000;
     }

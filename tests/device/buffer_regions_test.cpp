@@ -193,4 +193,31 @@ TEST(SupersampledRegion, ComesBackWhole) {
     EXPECT_EQ(window.ScreenPixel(120, 61), 0xFF0000u);
 }
 
+// The chip would go on to reject blocks by the depths that they had before.
+TEST(DepthRegion, EndsTheCoarseDepthOfOlderWindows) {
+    constexpr uint32_t bufferControl = 0x8A84, updateAndTest = 0x18000000;
+    Sim::SetChip(7);
+    Sim::SetDriverValue("CoarseZ", 1);
+    Sim::SetDriverValue("GL_Disable_GamePatch", 1);
+    const TestWindow older({.client = {0, 0, 64, 64}}), newer({.client = {64, 0, 128, 64}, .className = "Newer"});
+    ExtensionProc<GLuint(APIENTRY*)()>("glBufferRegionEnabled")();
+    wglMakeCurrent(older.dc, older.context);
+    const RegionCalls calls;
+    const GLuint region = calls.create(DepthRegion);
+    glEnable(GL_DEPTH_TEST);
+    glClear(GL_COLOR_BUFFER_BIT | GL_DEPTH_BUFFER_BIT);
+    calls.read(region, 0, 0, 32, 64);
+    glClearDepth(0);
+    glClear(GL_DEPTH_BUFFER_BIT);
+    glRectf(-1, -1, 1, 1);  // hidden
+    glFinish();
+    EXPECT_NE(Sim::Register(bufferControl) & updateAndTest, 0u);
+    calls.draw(region, 0, 0, 32, 64, 0, 0);
+    glRectf(-1, -1, 1, 1);
+    glFinish();
+    EXPECT_EQ(Sim::Register(bufferControl) & updateAndTest, 0u);
+    EXPECT_EQ(ReadPixel(31, 32) & 0xFFFFFF, 0xFFFFFFu);
+    EXPECT_EQ(ReadPixel(32, 32) & 0xFFFFFF, 0u);
+}
+
 }  // namespace

@@ -113,6 +113,21 @@ TEST_P(FirstMakeCurrent, SetsTheEngineUpOnce) {
 INSTANTIATE_TEST_SUITE_P(Layouts, FirstMakeCurrent, testing::Bool(),
                          [](const auto& info) { return info.param ? "Wow64" : "Plain"; });
 
+// One program has a shorter range of depths from its first primitive on.
+TEST(DepthRange, FollowsTheProgram) {
+    constexpr uint32_t bufferControl = 0x8A84, ownRange = 0x10000;
+    for (const char* title : {"Viewperf", "Viewperf v6.1.2"}) {
+        const bool shorter = title[8];
+        const TestWindow window({.title = title, .className = "tkLibWClass"});
+        glEnable(GL_DEPTH_TEST);
+        glRectf(-1, -1, 1, 1);
+        glFinish();
+        EXPECT_EQ((Sim::Register(bufferControl) & ownRange) != 0, shorter);
+        EXPECT_EQ(Sim::Register(bufferControl + 4), shorter ? 0x3F7FFF00u : 0x3F800000u);
+        EXPECT_EQ(ReadPixel(9, 9) & 0xFFFFFF, 0xFFFFFFu);
+    }
+}
+
 // ---- A display driver that doesn't answer --------------------------------------------------------------------------
 
 class DeadDriver : public testing::TestWithParam<int> {};
