@@ -36,7 +36,7 @@ void ChooseTextureUnits(GLContext* context) {
     hw.vertexStageOn = false;
     hw.vertexStageNeeds = VertexTexCoords;
     const int units = context->textures.activeCount;
-    const bool allProjective = context->appPatchFlags & PatchAllProjective && (ChipFamily == 1024 || units == 1);
+    const bool allProjective = context->appPatchFlags & PatchAllProjective && units == 1;  // several look at their q
     for (int unit = 0; unit < units; ++unit) {
         if (!HasTexture(context, unit)) {
             continue;

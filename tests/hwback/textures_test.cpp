@@ -550,6 +550,15 @@ TEST_F(TexturedVertices, HaveRoomForFourUnitsWhenTheDriverTransforms) {
     ExpectWords(18, {{0x8AB8, 0x65}});
 }
 
+// For some games one texture's coordinates always have a q. With several the older chips would leave them to the
+// processor.
+TEST_F(TexturedVertices, GoToTheChipForEveryApplication) {
+    UseChip(TransformingChips[0]);
+    const TestWindow window({.className = "Descent 3"});
+    Draw(2, GL_TEXTURE_2D);
+    ExpectWords(8, {{0x8AB0, 0xBA986210}});
+}
+
 // The older chips have one q for all, in place of 1 / w.
 TEST_F(TexturedVertices, AreDividedByQ) {
     UseChip(TransformingChips[0]);
