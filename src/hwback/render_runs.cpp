@@ -19,15 +19,13 @@ static void Triangle(GLContext* context, Vertex* a, Vertex* b, Vertex* c) {
 
 // ---- Polygon modes -------------------------------------------------------------------------------------------------
 
-// Twice the area of a triangle as it is seen, times what perspective makes of it; positive when it runs
-// counter-clockwise.
 static float SeenArea(const GLContext* context, const Vertex* a, const Vertex* b, const Vertex* c) {
     const Matrix& matrix = context->matrices.modelView.top->combined;
     float p[4], q[4], r[4];
     matrix.transform3(p, a->object, &matrix);
     matrix.transform3(q, b->object, &matrix);
     matrix.transform3(r, c->object, &matrix);
-    return p[0] * (q[1] * r[3] - r[1] * q[3]) + q[0] * (r[1] * p[3] - p[1] * r[3]) + r[0] * (p[1] * q[3] - q[1] * p[3]);
+    return SeenArea(p, q, r);
 }
 
 // The chip culls what it gets as triangles, not their outlines and corners. The whole face decides: three of its

@@ -3,6 +3,12 @@
 
 #include "context/context.h"
 
+// Twice the area of a triangle as it is seen, times what perspective makes of it, from clip coordinates; positive when
+// it runs counter-clockwise.
+inline float SeenArea(const float p[4], const float q[4], const float r[4]) {
+    return p[0] * (q[1] * r[3] - r[1] * q[3]) + q[0] * (r[1] * p[3] - p[1] * r[3]) + r[0] * (p[1] * q[3] - q[1] * p[3]);
+}
+
 using RenderProc = void (*)(GLContext*, Vertex* first, int count);
 extern const RenderProc HwRenderProcs[10];  // by GL mode
 extern const RenderProc HwRenderPolygonOutline, HwRenderPolygonCorners;

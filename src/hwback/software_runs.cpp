@@ -105,12 +105,40 @@ private:
     TextureReading textures;
 };
 
+// The parts of an outlined quadrilateral or polygon show the side that the whole one does: those without an area have
+// none of their own, but may have edges.
+class SideOfFace {
+public:
+    template <class CornerAt> SideOfFace(GLContext* context, int count, CornerAt cornerAt) : raster(context->raster) {
+        std::copy_n(raster.facingOfSign, 2, former);
+        float area = 0;
+        for (int i = 2; i < count; ++i) {
+            area += SeenArea(cornerAt(0)->clip, cornerAt(i - 1)->clip, cornerAt(i)->clip);
+        }
+        std::fill_n(raster.facingOfSign, 2, FaceOf(context, context->window.yInverted ? -area : area));
+    }
+    ~SideOfFace() { std::copy_n(former, 2, raster.facingOfSign); }
+    SideOfFace(const SideOfFace&) = delete;
+
+private:
+    RasterState& raster;
+    uint8_t former[2];
+};
+
+// What is filled shows the side of each part: a folded one isn't lost with the others.
+bool IsOutlined(const GLContext* context) {
+    const RasterState& raster = context->raster;
+    const auto isFilled = [&](int face) { return face != raster.culledFace && raster.facePolygonMode[face] == 2; };
+    return !isFilled(0) && !isFilled(1);
+}
+
 template <GLenum Mode> struct SoftwarePrimitives {
     GLContext* context;
     Vertex* v;
     int count;
     SoftwareRun& run;
     const PackedRun* packed;  // null where the driver has to do more for each primitive
+    const bool outlined = IsOutlined(context);
 
     void Point(int a) {
         if (v[a].flags & VertexClipMask) {
@@ -152,7 +180,13 @@ template <GLenum Mode> struct SoftwarePrimitives {
         }
     }
     void Quad(int a, int b, int c, int d) {
-        ForEachHalf(a, b, c, d, [this](int i, int j, int k, HiddenSides hidden) { Draw(i, j, k, hidden); });
+        const auto draw = [this](int i, int j, int k, HiddenSides hidden) { Draw(i, j, k, hidden); };
+        if (outlined) {
+            const int corners[] = {a, b, c, d};
+            const SideOfFace side(context, 4, [&](int i) { return v + corners[i]; });
+            return ForEachHalf(a, b, c, d, draw);
+        }
+        ForEachHalf(a, b, c, d, draw);
     }
 
 private:
@@ -164,9 +198,14 @@ private:
             return CopyPrimitive(context, *packed, i, j, k);
         }
         geometry.provoking = c;
-        geometry.lineStarted &= Mode == GL_POLYGON;
+        geometry.lineStarted &= Mode == GL_POLYGON || hidden.third;  // dashes go on around a face
         if (a->flags & b->flags & c->flags & VertexClipMask) {
             return;
+        }
+        if (outlined && (Mode == GL_POLYGON || hidden.second) && !hidden.third) {  // the third side leads to the first
+            std::swap(b, c);
+            std::swap(a, b);
+            hidden = {.third = hidden.second};
         }
         DrawWithoutSides(a, b, c, hidden, [&] {
             if (outcodes) {
@@ -253,6 +292,10 @@ template <GLenum Mode> static void RenderRun(GLContext* context, Vertex* v, int 
     const auto open = [&run] { run.Open(); };
     if (Mode == GL_TRIANGLES && corners.numbers) {
         return ForEachPart(corners, primitives, open);
+    }
+    if (Mode == GL_POLYGON && primitives.outlined) {
+        const SideOfFace side(context, count, [v](int i) { return v + i; });
+        return ForEachPart(Mode, count, primitives, open);
     }
     ForEachPart(Mode, count, primitives, open);
     if constexpr (Mode == GL_LINE_LOOP) {

@@ -370,6 +370,72 @@ TEST_P(ImmediateMode, OutlinesOfPolygonsShowTheirBoundaryEdges) {
     }
 }
 
+// A part of a face whose corners lie on a line, or two of them at one place, shows neither side.
+TEST_P(ImmediateMode, OutlinesKeepSidesWithMoreCorners) {
+    constexpr float faces[][4][2] = {{{10.5f, 10.5f}, {50.5f, 10.5f}, {80.5f, 10.5f}, {80.5f, 80.5f}},
+                                     {{10.5f, 10.5f}, {10.5f, 10.5f}, {80.5f, 10.5f}, {80.5f, 80.5f}}};
+    TestWindow window({.client = {100, 50, 200, 150}});
+    UsePixelCoordinates(100, 100);
+    glPolygonMode(GL_FRONT, GL_LINE);  // nobody sees how the back is drawn
+    glEnable(GL_CULL_FACE);
+    for (const bool lit : {false, true}) {  // which the driver does for both sides
+        lit ? glEnable(GL_LIGHTING) : glDisable(GL_LIGHTING);
+        glLightModeli(GL_LIGHT_MODEL_TWO_SIDE, lit);
+        for (int i = 0; i < 8; ++i) {
+            const auto draw = [&](GLenum mode) {
+                glClear(GL_COLOR_BUFFER_BIT);
+                glBegin(mode);
+                for (int corner = i; corner < i + 4; ++corner) {
+                    glVertex2fv(faces[i / 4][corner % 4]);
+                }
+                glEnd();
+                return DrawnPicture();
+            };
+            const Picture loop = draw(GL_LINE_LOOP);
+            for (const GLenum mode : {GL_QUADS, GL_POLYGON}) {
+                EXPECT_EQ(draw(mode).Count(0), loop.Count(0)) << mode << ", " << i << ", lit " << lit;
+            }
+        }
+    }
+}
+
+// Each half of a face that is folded over shows a side of its own; how the culled side would be drawn doesn't matter.
+TEST_P(ImmediateMode, FillsSelectsAndReportsHalvesOfFoldedFaces) {
+    TestWindow window({.client = {100, 50, 200, 150}});
+    UsePixelCoordinates(100, 100);
+    glEnable(GL_CULL_FACE);
+    const auto draw = [] {
+        glBegin(GL_QUADS);
+        glVertex2f(40, 40), glVertex2f(90, 10), glVertex2f(10, 10), glVertex2f(10, 90);
+        glEnd();
+    };
+    for (const GLenum culled : {GL_BACK, GL_FRONT}) {
+        glCullFace(culled);
+        glPolygonMode(GL_FRONT_AND_BACK, GL_FILL);
+        glClear(GL_COLOR_BUFFER_BIT);
+        draw();
+        const Picture filled = DrawnPicture();
+        EXPECT_LT(filled.Count(0), 100 * 100);
+        glPolygonMode(culled, GL_LINE);
+        glClear(GL_COLOR_BUFFER_BIT);
+        draw();
+        EXPECT_TRUE(DrawnPicture() == filled) << culled;
+        for (const GLenum back : {GL_FILL, GL_LINE}) {
+            glPolygonMode(culled, back);
+            GLuint hits[8];
+            glSelectBuffer(8, hits);
+            glRenderMode(GL_SELECT);
+            draw();
+            EXPECT_EQ(glRenderMode(GL_RENDER), 1) << culled;
+            GLfloat values[32];
+            glFeedbackBuffer(32, GL_2D, values);
+            glRenderMode(GL_FEEDBACK);
+            draw();
+            EXPECT_EQ(glRenderMode(GL_RENDER), 8) << culled;  // one triangle
+        }
+    }
+}
+
 // ---- State changes inside a primitive ------------------------------------------------------------------------------
 
 // Every triangle of a strip has the material that was set before its last vertex was given, however often it changes.

@@ -170,6 +170,38 @@ TEST_P(Stipples, AreTheWorkOfTheChip) {
     }
 }
 
+// A program's selection frame looks the same whether it is an outlined face or a loop; one that leaves the window does
+// so until it gets there.
+TEST_P(Stipples, GoOnAroundAnOutline) {
+    static constexpr float corners[][2] = {{-0.8f, -0.7f}, {0.7f, -0.7f}, {0.7f, 0.6f}, {-0.8f, 0.6f}};
+    static GLenum mode;
+    static int first, count;
+    static float shift;
+    const auto frame = [] {
+        StippleLines(3, 0x00FF), glPolygonMode(GL_FRONT_AND_BACK, GL_LINE), glTranslatef(shift, 0, 0);
+        glBegin(mode);
+        for (int i = 0; i < count; ++i) {
+            glVertex2fv(corners[(first + i) % 4]);
+        }
+        glEnd();
+    };
+    for (const bool leaves : {false, true}) {
+        shift = leaves ? 0.5f : 0;
+        const auto draw = [&](GLenum shape, int corner) {
+            mode = shape, first = corner;
+            std::vector<uint32_t> pixels = Draw(frame, false).pixels;
+            pixels.erase(pixels.begin(), pixels.begin() + (leaves ? pixels.size() / 2 : 0));
+            return pixels;
+        };
+        count = 4;
+        const std::vector<uint32_t> loop = draw(GL_LINE_LOOP, 3);
+        EXPECT_TRUE(draw(GL_POLYGON, 3) == loop) << leaves;
+        EXPECT_TRUE(draw(GL_QUADS, 0) == loop) << leaves;
+        count = 3;
+        EXPECT_TRUE(leaves || draw(GL_POLYGON, 0) == draw(GL_LINE_LOOP, 0));
+    }
+}
+
 // Many programs leave stipples on all the time.
 TEST_P(Stipples, FullPatternsGiveTheChipNoMoreToDo) {
     std::vector<size_t> sizes;
