@@ -29,6 +29,8 @@ static void TieBuffers(GLContext* context, DrawableBuffers* drawable) {
 void MakeCurrentGeneric(GLContext* context) {
     DrawableBuffers* drawable = &context->allocator.owner->drawable->buffers;
     WindowTransform& window = context->window;
+    float& rasterY = context->state.rasterVertex.window[1];
+    const float fromBelow = UnbiasWindowY(context, rasterY);
     if (window.yInverted != drawable->yInverted) {
         window.yInverted = drawable->yInverted;
         MarkDirty(context, DIRTY_ALL);
@@ -36,6 +38,7 @@ void MakeCurrentGeneric(GLContext* context) {
     DrawableLock lock(drawable);
     window.drawableWidth = drawable->width;
     window.drawableHeight = drawable->height;
+    rasterY = BiasWindowY(context, fromBelow);  // the window may be another, or have another height by now
     TieBuffers(context, drawable);
 }
 

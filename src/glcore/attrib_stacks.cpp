@@ -191,6 +191,8 @@ static void SaveGroups(const GLContext* context, AttribStackRecord* record, uint
     CopyGroups(record->state, context->state, mask);
     if (mask & GL_CURRENT_BIT) {
         record->edgeFlagBit = context->geometry.edgeFlagBit;
+        float& rasterY = record->state.rasterVertex.window[1];
+        rasterY = UnbiasWindowY(context, rasterY);  // the window that takes it up may have another height
     }
     if (mask & GL_TEXTURE_BIT) {
         SaveTextures(context, record);
@@ -200,10 +202,12 @@ static void SaveGroups(const GLContext* context, AttribStackRecord* record, uint
 
 static void RestoreGroups(GLContext* context, const AttribStackRecord* record) {
     const uint32_t mask = record->mask;
+    CopyGroups(context->state, record->state, mask);
     if (mask & GL_CURRENT_BIT) {
         context->geometry.edgeFlagBit = record->edgeFlagBit;
+        float& rasterY = context->state.rasterVertex.window[1];
+        rasterY = BiasWindowY(context, rasterY);
     }
-    CopyGroups(context->state, record->state, mask);
     if (mask & GL_TEXTURE_BIT) {
         RestoreTextures(context, record);
     }

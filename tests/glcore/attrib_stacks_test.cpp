@@ -425,4 +425,19 @@ TEST(ContextCopies, DrawToABufferThatIsThere) {
     wglDeleteContext(copy);
 }
 
+// Rows are kept from the top, positions count from below.
+TEST(ContextCopies, KeepTheRasterPositionInATallerWindow) {
+    TestWindow tall({.client = {400, 50, 500, 350}, .className = "Tall"});
+    TestWindow window;
+    glBitmap(0, 0, 0, 0, 7, 9, nullptr);
+    glPushAttrib(GL_CURRENT_BIT);
+    SetWindowPos(window.window, nullptr, 0, 0, 100, 200, SWP_NOMOVE | SWP_NOZORDER);
+    glViewport(0, 0, 100, 200);
+    glPopAttrib();
+    EXPECT_EQ(Floats(GL_CURRENT_RASTER_POSITION), std::vector<float>({7, 9, 0, 1}));
+    ASSERT_TRUE(wglCopyContext(window.context, tall.context, GL_CURRENT_BIT));
+    wglMakeCurrent(tall.dc, tall.context);
+    EXPECT_EQ(Floats(GL_CURRENT_RASTER_POSITION), std::vector<float>({7, 9, 0, 1}));
+}
+
 }  // namespace

@@ -110,4 +110,27 @@ TEST(RasterPosition, WindowPositionsNeedNoTransform) {
     }
 }
 
+// Many programs make their context current for each picture alone.
+TEST(RasterPosition, StaysWhenTheWindowGrowsWithoutItsContext) {
+    TestWindow window;
+    glBitmap(0, 0, 0, 0, 7, 9, nullptr);
+    wglMakeCurrent(nullptr, nullptr);
+    SetWindowPos(window.window, nullptr, 0, 0, 300, 400, SWP_NOMOVE | SWP_NOZORDER);
+    wglMakeCurrent(window.dc, window.context);
+    EXPECT_EQ(Floats(GL_CURRENT_RASTER_POSITION), Values({7, 9, 0, 1}));
+}
+
+TEST(RasterPosition, StaysInBitmapsWhateverTheirFirstRow) {
+    const TestBitmap fromBelow(1, 64, 64), fromAbove(1, 64, -100);
+    const HGLRC context = wglCreateContext(fromBelow.dc);
+    ASSERT_TRUE(wglMakeCurrent(fromBelow.dc, context));
+    glBitmap(0, 0, 0, 0, 7, 9, nullptr);
+    for (const HDC dc : {fromAbove.dc, fromBelow.dc}) {
+        ASSERT_TRUE(wglMakeCurrent(dc, context));
+        EXPECT_EQ(Floats(GL_CURRENT_RASTER_POSITION), Values({7, 9, 0, 1}));
+    }
+    wglMakeCurrent(nullptr, nullptr);
+    wglDeleteContext(context);
+}
+
 }  // namespace
