@@ -364,8 +364,8 @@ static bool GetLimit(const GLContext* context, GLenum name, QueryResult& result)
             const int32_t size[2] = {limits.viewportWidth, limits.viewportHeight};
             return result.Ints(size, 2);
         }
-        case GL_NUM_COMPRESSED_TEXTURE_FORMATS:
-            return result.Int(0);  // and so GL_COMPRESSED_TEXTURE_FORMATS is unknown
+        case GL_NUM_COMPRESSED_TEXTURE_FORMATS: return result.Int(0);
+        case GL_COMPRESSED_TEXTURE_FORMATS: return result.Ints(nullptr, 0);
         default: return false;
     }
 }

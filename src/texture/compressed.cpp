@@ -1,4 +1,6 @@
 // Levels that are stored in blocks: images that come compressed, and those that the driver compresses itself.
+#include <algorithm>
+
 #include "glcore/glcore.h"
 #include "icd/entries.h"
 #include "pixel/pixel.h"
@@ -22,6 +24,11 @@ static uint8_t* AllocBytes(GLContext* context, const TextureLevel& level) {
     return static_cast<uint8_t*>(texels);
 }
 
+// Such bytes as one end of a transfer.
+static PixelImageDesc DescribeBytes(uint8_t* texels, int width) {
+    return {.format = GL_RGBA, .type = GL_UNSIGNED_BYTE, .base = texels, .rowLength = width, .alignment = 1};
+}
+
 // The application's pixels as such bytes.
 static uint8_t* ConvertToBytes(GLContext* context, const TextureLevel& level, GLenum format, GLenum type,
                                const void* pixels) {
@@ -29,8 +36,7 @@ static uint8_t* ConvertToBytes(GLContext* context, const TextureLevel& level, GL
     if (texels) {
         PixelSpanInfo span;
         InitUnpackSpanInfo(context, &span, level.width, level.height, 1, format, type, pixels);
-        span.dst = {
-            .format = GL_RGBA, .type = GL_UNSIGNED_BYTE, .base = texels, .rowLength = level.width, .alignment = 1};
+        span.dst = DescribeBytes(texels, level.width);
         ComputeSrcImageLayout(&span);
         ComputeDstImageLayout(&span);
         TransferImage(context, &span);
@@ -40,7 +46,7 @@ static uint8_t* ConvertToBytes(GLContext* context, const TextureLevel& level, GL
 
 void CompressLevel(GLContext* context, const TextureLevel& level, GLenum format, GLenum type, const void* pixels) {
     void* tight = nullptr;
-    if (IsS3TCSource(format, type)) {
+    if (IsS3TCSource(format, type) && !(context->pixel.modes & PixelModifyColor)) {
         tight = UnpackClientImage(context, level.width, level.height, 1, format, type, pixels);
     } else {
         tight = ConvertToBytes(context, level, format, type, pixels);
@@ -61,38 +67,97 @@ static uint8_t* Decompress(GLContext* context, const TextureLevel& level) {
     return texels;
 }
 
-static void StorePlainLevel(GLContext* context, TextureObject* object, TextureLevel* level, int number) {
+// Runs `move(blocks, texels, height)` for each row of blocks that a corner of a level has.
+template <class Move> static void ForEachBlockRow(const TextureLevel& level, const TextureLevel& corner, Move move) {
+    const size_t rowBytes = BlocksOf(level)->RowBytes(level.width);
+    for (int y = 0; y < corner.height; y += 4) {
+        move(level.data + size_t(y / 4) * rowBytes, corner.data + size_t(y) * size_t(corner.width) * 4,
+             std::min(4, corner.height - y));
+    }
+}
+
+TextureLevel OpenTexels(GLContext* context, const TextureLevel& level, int width, int height) {
+    const BlockFormat* blocks = BlocksOf(level);
+    if (!blocks) {
+        return level;
+    }
+    TextureLevel corner = {.width = std::min((width + 3) & ~3, level.width),
+                           .height = std::min((height + 3) & ~3, level.height)};
+    corner.format = ChooseTexelFormat(GL_RGBA8, &corner.baseFormat);
+    corner.data = AllocBytes(context, corner);
+    if (corner.data) {
+        ForEachBlockRow(level, corner, [&](const uint8_t* row, uint8_t* texels, int rows) {
+            DecompressS3TCImage(*blocks, texels, row, corner.width, rows);
+        });
+    }
+    return corner;
+}
+
+void CloseTexels(GLContext* context, const TextureLevel& level, const TextureLevel& texels) {
+    if (const BlockFormat* blocks = BlocksOf(level)) {
+        ForEachBlockRow(level, texels, [&](uint8_t* row, const uint8_t* from, int rows) {
+            EncodeS3TCImage(*blocks, row, from, GL_RGBA, GL_UNSIGNED_BYTE, texels.width, rows);
+        });
+        context->allocator.release(context, texels.data);
+    }
+}
+
+GLenum PlainFormat(const GLContext* context, GLenum calledFormat) {
+    const BlockFormat* blocks = ChooseS3TCEncoder(calledFormat);
+    // The names that the driver gives to what nobody asked to compress: that is to save memory.
+    const bool isShort = CompressesUnasked(context) && (calledFormat == GL_RGB_S3TC || calledFormat == GL_RGBA_S3TC);
+    return !blocks ? calledFormat : blocks == &Dxt1 ? isShort ? GL_RGB4 : GL_RGB8 : isShort ? GL_RGBA4 : GL_RGBA8;
+}
+
+// False when memory ran out, which is recorded; the level is then as it was.
+static bool StorePlainLevel(GLContext* context, TextureObject* object, TextureLevel* level, int number) {
     uint8_t* texels = Decompress(context, *level);
     if (!texels) {
-        return;
+        return false;
     }
-    const GLenum format = level->baseFormat == GL_COMPRESSED_RGB ? GL_RGB4 : GL_RGBA4;
-    if (AllocTexLevel(context, object, level, number, format, level->width, level->height, 1, 0)) {
+    TextureLevel plain = {.calledFormat = level->calledFormat};
+    const GLenum format = PlainFormat(context, level->calledFormat);
+    if (AllocTexLevel(context, object, &plain, number, format, level->width, level->height, 1, 0)) {
         PixelSpanInfo span = {.width = level->width, .height = level->height, .depth = 1};
-        span.src = {
-            .format = GL_RGBA, .type = GL_UNSIGNED_BYTE, .base = texels, .rowLength = level->width, .alignment = 1};
-        DescribeTexLevel(&span.dst, object, *level);
+        span.src = DescribeBytes(texels, level->width);
+        DescribeTexLevel(&span.dst, object, plain);
         ComputeSrcImageLayout(&span);
         ComputeDstImageLayout(&span);
         span.transferOn = false;
         TransferImage(context, &span);
+        context->allocator.release(context, level->data);
+        *level = plain;
     }
     context->allocator.release(context, texels);
+    return plain.data;
 }
 
 void StoreDecompressedTexture(GLContext* context, TextureObject* object) {
     for (TextureLevel* levels : object->faces) {
         for (int number = 0; levels && number < MaxTextureLevels; ++number) {
-            if (BlocksOf(levels[number])) {
-                StorePlainLevel(context, object, &levels[number], number);
+            if (BlocksOf(levels[number]) && !StorePlainLevel(context, object, &levels[number], number)) {
+                return;  // mostly at the largest, so that the levels still fit together
             }
         }
     }
 }
 
+static void ReadOtherFormat(GLContext* context, const TextureLevel& level, GLenum format, GLenum type, void* pixels) {
+    if (uint8_t* texels = Decompress(context, level)) {
+        PixelSpanInfo span;
+        InitPackSpanInfo(context, &span, level.width, level.height, 1, format, type, pixels);
+        span.src = DescribeBytes(texels, level.width);
+        ComputeSrcImageLayout(&span);
+        ComputeDstImageLayout(&span);
+        span.transferOn = false;
+        TransferImage(context, &span);
+        context->allocator.release(context, texels);
+    }
+}
+
 void ReadCompressedLevel(GLContext* context, const TextureLevel& level, GLenum format, GLenum type, void* pixels) {
     if (format != GL_RGBA) {
-        return SetGLError(GL_INVALID_OPERATION);
+        return ReadOtherFormat(context, level, format, type, pixels);
     }
     uint8_t* texels = Decompress(context, level);
     void* expanded = texels ? context->allocator.allocate(
@@ -149,8 +214,11 @@ void APIENTRY ExecCompressedTexImage2DARB(GLenum target, GLint level, GLenum int
     const TextureChange change(context);
     TextureObject* object = GetBoundTexture(context, target);
     TextureLevel* stored = &object->faces[TextureFaceOf(target)][level];
-    if (AllocTexLevel(context, object, stored, level, internalformat, width, height, 1, 0) && data) {
-        memcpy(stored->data, data, size_t(imageSize));
+    if (AllocTexLevel(context, object, stored, level, internalformat, width, height, 1, 0)) {
+        stored->calledFormat = internalformat;
+        if (data) {
+            memcpy(stored->data, data, size_t(imageSize));
+        }
     }
     LevelChanged(context, object, TextureFaceOf(target), level);
 }

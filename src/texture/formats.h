@@ -45,3 +45,7 @@ inline bool IsDepthFormat(GLenum format) {
 inline const BlockFormat* BlocksOf(const TextureLevel& level) {
     return ChooseS3TCEncoder(level.requestedFormat);
 }
+// Whether the application chose the format of a level's blocks, and may count on it.
+inline bool KeepsBlocks(const TextureLevel& level) {
+    return BlocksOf(level) && level.requestedFormat == level.calledFormat;
+}

@@ -70,6 +70,7 @@ static void GenerateLevels(GLContext* context, TextureObject* object, int face, 
                                half(larger->innerHeight), half(larger->innerDepth), border)) {
                 return;
             }
+            level->calledFormat = larger->calledFormat;
             HalveLevel(*larger, *level);
         }
         larger = level;

@@ -34,11 +34,10 @@ struct TextureCall {
 
 }  // namespace
 
-// The object that a call names; a flat one may name a face of a cube map.
+// The object that a call names; a flat one may name a face of a cube map, or the proxy for all of them.
 static TextureObject* FindObject(GLContext* context, const TextureCall& call) {
     TextureObject* object = GetBoundTexture(context, call.target);
-    const bool isFace = call.dimension == 2 && (call.target == GL_TEXTURE_CUBE_MAP || IsCubeFace(call.target));
-    return object && (object->dimension == call.dimension || isFace) ? object : nullptr;
+    return object && (object->dimension == 6 ? 2 : object->dimension) == call.dimension ? object : nullptr;
 }
 
 static bool AllowsDepth(GLenum target) {
@@ -111,19 +110,47 @@ static GLenum PatchInternalFormat(const GLContext* context, GLenum format, bool 
     return patches & PatchShortTextures && (isRgb8 || isRgba8) ? isRgb8 ? GL_RGB4 : GL_RGBA4 : format;
 }
 
-// What a format that is stored in blocks becomes where it can't be.
-static GLenum PlainFormat(GLenum internalFormat) {
-    const BlockFormat* blocks = ChooseS3TCEncoder(internalFormat);
-    return !blocks ? internalFormat : blocks == &Dxt1 ? GL_RGB8 : GL_RGBA8;
-}
-
 // Gives a level the size of a call; the stored axes that the call doesn't have are as thick as the border.
 static bool AllocCalledLevel(GLContext* context, TextureObject* object, const TextureCall& call, GLenum internalFormat,
-                             GLint border) {
+                             const BlockFormat* blocks, GLint border) {
     const int flat = 1 + 2 * border;
-    return AllocTexLevel(context, object, &object->faces[TextureFaceOf(call.target)][call.number], call.number,
-                         internalFormat, call.size[0], call.dimension > 1 ? call.size[1] : flat,
-                         call.dimension > 2 ? call.size[2] : flat, border);
+    TextureLevel* level = &object->faces[TextureFaceOf(call.target)][call.number];
+    if (!AllocTexLevel(context, object, level, call.number,
+                       blocks ? blocks->format : PlainFormat(context, internalFormat), call.size[0],
+                       call.dimension > 1 ? call.size[1] : flat, call.dimension > 2 ? call.size[2] : flat, border)) {
+        return false;
+    }
+    level->calledFormat = internalFormat;
+    return true;
+}
+
+// Whether an object has other levels that could have been blocks, but are plain since a part of it changed or came from
+// the window. Those that come later have to fit them.
+static bool HasPlainLevels(const TextureObject* object, const TextureLevel* besides) {
+    for (const TextureLevel* levels : object->faces) {
+        for (int number = 0; levels && number < MaxTextureLevels; ++number) {
+            const TextureLevel& level = levels[number];
+            if (&level != besides && level.data && !BlocksOf(level) && ChooseS3TCEncoder(level.calledFormat)) {
+                return true;
+            }
+        }
+    }
+    return false;
+}
+
+// Whether the application leaves it to the driver in which blocks a format is stored, and if at all.
+static bool MayChooseBlocks(GLenum internalFormat) {
+    const BlockFormat* blocks = ChooseS3TCEncoder(internalFormat);
+    return blocks && blocks->format != internalFormat;
+}
+
+// The blocks in which a called level is stored; null when it is stored in texels.
+static const BlockFormat* ChooseBlocks(const TextureObject* object, const TextureCall& call, GLenum internalFormat,
+                                       GLint border) {
+    const TextureLevel* level = &object->faces[TextureFaceOf(call.target)][call.number];
+    const bool hasToBePlain =
+        call.dimension != 2 || border != 0 || (MayChooseBlocks(internalFormat) && HasPlainLevels(object, level));
+    return hasToBePlain ? nullptr : ChooseS3TCEncoder(internalFormat);
 }
 
 // Follows up a change of the called part.
@@ -153,13 +180,9 @@ static void TexImage(GLContext* context, const TextureCall& call, GLenum interna
     if (error) {
         return SetGLError(error);
     }
-    const BlockFormat* blocks = call.dimension == 2 ? ChooseS3TCEncoder(internalFormat) : nullptr;
-    if (blocks && border != 0) {
-        return SetGLError(GL_INVALID_OPERATION);
-    }
-    const int face = TextureFaceOf(call.target);
-    TextureLevel* level = &object->faces[face][call.number];
-    if (!AllocCalledLevel(context, object, call, blocks ? blocks->format : PlainFormat(internalFormat), border)) {
+    const BlockFormat* blocks = ChooseBlocks(object, call, internalFormat, border);
+    TextureLevel* level = &object->faces[TextureFaceOf(call.target)][call.number];
+    if (!AllocCalledLevel(context, object, call, internalFormat, blocks, border)) {
         return;
     }
     if (pixels && blocks) {
@@ -242,6 +265,23 @@ static void DescribeSubLevel(PixelSpanInfo* span, const TextureObject* object, c
     span->dst.skipImages = object->dimension == 3 ? level.border + call.offset[2] : 0;
 }
 
+// Makes the called part of a level ready for new texels. Blocks whose format the application chose stay, and change
+// from the level's corner on. Others would lose colours with each change beside them: their texture becomes a plain
+// one. False after an error, which is recorded.
+static bool PreparePart(GLContext* context, TextureObject* object, const TextureLevel& level, const TextureCall& call) {
+    if (KeepsBlocks(level) && !CompressesUnasked(context)) {
+        const bool isCorner = call.offset[0] == 0 && call.offset[1] == 0;
+        if (!isCorner) {
+            SetGLError(GL_INVALID_OPERATION);
+        }
+        return isCorner;
+    }
+    if (BlocksOf(level)) {
+        StoreDecompressedTexture(context, object);
+    }
+    return !BlocksOf(level);
+}
+
 static void TexSubImage(GLContext* context, const TextureCall& call, GLenum format, GLenum type, const void* pixels) {
     const TextureChange change(context);
     TakeUpPixelState(context);
@@ -253,23 +293,24 @@ static void TexSubImage(GLContext* context, const TextureCall& call, GLenum form
     if (!FitsLevel(*level, format)) {
         return SetGLError(GL_INVALID_OPERATION);
     }
-    if (BlocksOf(*level) && context->appPatchFlags & (PatchCompressRgba4 | PatchCompressRgba8)) {
-        StoreDecompressedTexture(context, object);  // which is quicker to update
+    const bool isWhole = call.size[0] == level->width && call.size[1] == level->height;
+    if ((!isWhole || CompressesUnasked(context)) && !PreparePart(context, object, *level, call)) {
+        return;
     }
-    if (BlocksOf(*level)) {
-        if (call.size[0] != level->width || call.size[1] != level->height) {
-            return SetGLError(GL_INVALID_VALUE);
-        }
-        if (pixels) {
-            CompressLevel(context, *level, format, type, pixels);
-        }
+    if (pixels && isWhole && BlocksOf(*level)) {
+        CompressLevel(context, *level, format, type, pixels);
     } else if (pixels) {
+        const TextureLevel texels = OpenTexels(context, *level, call.size[0], call.size[1]);
+        if (!texels.data) {
+            return;
+        }
         PixelSpanInfo span;
         InitUnpackSpanInfo(context, &span, call.size[0], call.size[1], call.size[2], format, type, pixels);
-        DescribeSubLevel(&span, object, *level, call);
+        DescribeSubLevel(&span, object, texels, call);
         ComputeSrcImageLayout(&span);
         ComputeDstImageLayout(&span);
         TransferImage(context, &span);
+        CloseTexels(context, *level, texels);
     }
     PartChanged(context, object, *level, call);
 }
@@ -306,11 +347,14 @@ static void CopyToLevel(GLContext* context, TextureObject* object, const Texture
     const BufferReading reading(context, mask);
     PixelSpanInfo span;
     InitFramebufferReadSpan(context, &span, x, y, call.size[0], call.size[1]);
-    if (ClipReadRectangle(context, &span)) {
-        DescribeSubLevel(&span, object, level, call);
+    const TextureLevel texels =
+        ClipReadRectangle(context, &span) ? OpenTexels(context, level, call.size[0], call.size[1]) : TextureLevel();
+    if (texels.data) {
+        DescribeSubLevel(&span, object, texels, call);
         ComputeSrcImageLayout(&span);
         ComputeDstImageLayout(&span);
         TransferFramebufferToImage(context, &span);
+        CloseTexels(context, level, texels);
     }
 }
 
@@ -331,7 +375,10 @@ static void CopyTexImage(const TextureCall& call, GLenum internalFormat, GLint x
     if (error) {
         return SetGLError(error);
     }
-    if (AllocCalledLevel(context, object, call, PlainFormat(internalFormat), border)) {
+    if (AllocCalledLevel(context, object, call, internalFormat, nullptr, border)) {
+        if (MayChooseBlocks(internalFormat)) {
+            StoreDecompressedTexture(context, object);  // so that the other levels still fit this one
+        }
         TextureLevel* level = &object->faces[TextureFaceOf(call.target)][call.number];
         const TextureCall whole = WholeOf(call, border);
         CopyToLevel(context, object, *level, whole, x, y);
@@ -351,8 +398,11 @@ static void CopyTexSubImage(const TextureCall& call, GLint x, GLint y) {
     if (!level) {
         return;
     }
-    if (BlocksOf(*level) || (level->baseFormat == GL_COLOR_INDEX && context->visual.rgba)) {
+    if (level->baseFormat == GL_COLOR_INDEX && context->visual.rgba) {
         return SetGLError(GL_INVALID_OPERATION);
+    }
+    if (!PreparePart(context, object, *level, call)) {
+        return;
     }
     CopyToLevel(context, object, *level, call, x, y);
     PartChanged(context, object, *level, call);

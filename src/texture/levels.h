@@ -38,9 +38,19 @@ void GenerateMissingLevels(GLContext* context, TextureObject* object);
 
 // Encodes an image of the application's, of the level's size.
 void CompressLevel(GLContext* context, const TextureLevel& level, GLenum format, GLenum type, const void* pixels);
-// Makes all levels of an object plain ones, with four bits or so for each component.
+// For some applications the driver compresses textures unasked, until they change.
+inline bool CompressesUnasked(const GLContext* context) {
+    return context->appPatchFlags & (PatchCompressRgba4 | PatchCompressRgba8);
+}
+// What a format that is stored in blocks becomes where it can't be; any other stays as it is.
+GLenum PlainFormat(const GLContext* context, GLenum calledFormat);
+// The texels of a level for a change in place. Of blocks these are a copy of their corner, at least so large, and
+// without data when memory ran out, which is recorded; closing it encodes them.
+TextureLevel OpenTexels(GLContext* context, const TextureLevel& level, int width, int height);
+void CloseTexels(GLContext* context, const TextureLevel& level, const TextureLevel& texels);
+// Makes all levels of an object plain ones, as far as memory reaches.
 void StoreDecompressedTexture(GLContext* context, TextureObject* object);
-// Writes a level to the application's memory under the pack state, as far as this format is answered.
+// Writes a level to the application's memory under the pack state.
 void ReadCompressedLevel(GLContext* context, const TextureLevel& level, GLenum format, GLenum type, void* pixels);
 
 // ---- The manager of texture memory ---------------------------------------------------------------------------------

@@ -37,6 +37,7 @@ struct TextureLevel {
     int32_t innerWidth, innerHeight, innerDepth;
     int32_t border;
     GLenum requestedFormat, baseFormat;
+    GLenum calledFormat;  // what the call named; the requested format follows from it
     int32_t storageSize;
     int32_t componentBits[7];  // R, G, B, A, luminance, intensity, depth
     const TexelFormatDesc* format;

@@ -120,10 +120,12 @@ TEST(State, AnswersEveryNameOfTheGetCalls) {
     }
     EXPECT_EQ(names, 342);
     int untouched = 5;
-    for (GLenum name : {GL_COMPRESSED_TEXTURE_FORMATS, GL_COLOR_MATRIX_STACK_DEPTH, GL_VERTEX_ARRAY_RANGE_NV, 0}) {
+    for (GLenum name : {GL_COLOR_MATRIX_STACK_DEPTH, GL_VERTEX_ARRAY_RANGE_NV, 0}) {
         glGetIntegerv(name, &untouched);
         EXPECT_EQ(glGetError(), GLenum(GL_INVALID_ENUM)) << std::hex << name;
     }
+    glGetIntegerv(GL_COMPRESSED_TEXTURE_FORMATS, &untouched);  // there are none
+    EXPECT_EQ(glGetError(), GLenum(GL_NO_ERROR));
     EXPECT_EQ(untouched, 5);
 }
 

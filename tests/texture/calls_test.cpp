@@ -96,7 +96,7 @@ TEST_P(TextureCalls, RefuseWhatCannotBe) {
          GL_INVALID_VALUE},
         {"a face as a texture", [] { glBindTexture(GL_TEXTURE_CUBE_MAP_POSITIVE_X, 1); }, GL_INVALID_ENUM},
         {"a cube's proxy", [=] { image(GL_PROXY_TEXTURE_CUBE_MAP, 0, GL_RGBA8, 8, 8, 0, GL_RGBA, GL_UNSIGNED_BYTE); },
-         GL_INVALID_ENUM},
+         GL_NO_ERROR},
         {"three fields for four", [=] { image(GL_TEXTURE_2D, 0, GL_RGB8, 8, 8, 0, GL_RGBA, GL_UNSIGNED_SHORT_5_6_5); },
          GL_INVALID_OPERATION},
         {"bits as colours", [=] { image(GL_TEXTURE_2D, 0, GL_RGB8, 8, 8, 0, GL_RGB, GL_BITMAP); }, GL_INVALID_ENUM},
@@ -122,6 +122,7 @@ TEST_P(TextureCalls, RefuseWhatCannotBe) {
         return width;
     };
     EXPECT_EQ(proxyWidth(GL_PROXY_TEXTURE_2D), 0);
+    EXPECT_EQ(proxyWidth(GL_PROXY_TEXTURE_CUBE_MAP), 8);
     for (const int depth : {4, 1024}) {  // the second takes more memory than a process has
         TexImage3D()(GL_PROXY_TEXTURE_3D, 0, GL_RGBA8, 2048, 2048, depth, 0, GL_RGBA, GL_UNSIGNED_BYTE, nullptr);
         EXPECT_EQ(proxyWidth(GL_PROXY_TEXTURE_3D), depth == 4 ? 2048 : 0);

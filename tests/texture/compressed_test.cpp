@@ -133,6 +133,12 @@ TEST_F(CompressedTextures, ComeFromAllFormats) {
         glTexSubImage2D(GL_TEXTURE_2D, 0, 0, 0, 4, 4, c.format, c.type, image.data());
         expect("part ");
     }
+    const Bytes black(4 * 4 * 3);
+    Bytes found(4 * 4 * 4);
+    glPixelTransferf(GL_GREEN_BIAS, 1);
+    glTexImage2D(GL_TEXTURE_2D, 0, GL_COMPRESSED_RGB, 4, 4, 0, GL_RGB, GL_UNSIGNED_BYTE, black.data());
+    glGetTexImage(GL_TEXTURE_2D, 0, GL_RGBA, GL_UNSIGNED_BYTE, found.data());
+    EXPECT_EQ(Bytes(found.end() - 4, found.end()), (Bytes{0, 252, 0, 255}));
 }
 
 TEST_F(CompressedTextures, RefuseWhatTheyCannotHold) {
@@ -178,19 +184,86 @@ TEST_F(CompressedTextures, RefuseWhatTheyCannotHold) {
     EXPECT_ERROR(GL_INVALID_OPERATION, subImage(1, 0, -16, 16, Dxt1, 128));
     EXPECT_ERROR(GL_INVALID_OPERATION, subImage(2, 0, 16, 16, Dxt1, 128));  // not defined
     EXPECT_ERROR(GL_INVALID_VALUE,
-                 glTexSubImage2D(GL_TEXTURE_2D, 1, 0, 0, 8, 16, GL_RGB, GL_UNSIGNED_BYTE, data.data()));
-    EXPECT_ERROR(GL_INVALID_OPERATION, glCopyTexSubImage2D(GL_TEXTURE_2D, 1, 0, 0, 0, 0, 16, 16));
+                 glTexSubImage2D(GL_TEXTURE_2D, 1, 8, 0, 9, 16, GL_RGB, GL_UNSIGNED_BYTE, data.data()));
 
-    EXPECT_ERROR(GL_INVALID_OPERATION, plain(GL_COMPRESSED_RGB, 6, 1, GL_RGB));
     EXPECT_ERROR(GL_INVALID_VALUE, plain(GL_COMPRESSED_RGB, 4096, 0, GL_RGB));
     Bytes out(16);
-    EXPECT_ERROR(GL_INVALID_OPERATION, glGetTexImage(GL_TEXTURE_2D, 1, GL_LUMINANCE, GL_UNSIGNED_BYTE, out.data()));
     EXPECT_ERROR(GL_INVALID_VALUE, gl.get(GL_TEXTURE_2D, 12, out.data()));
     EXPECT_ERROR(GL_INVALID_OPERATION, gl.get(GL_TEXTURE_2D, 3, out.data()));
     EXPECT_ERROR(GL_NO_ERROR, plain(GL_RGB, 4, 0, GL_RGB));
     EXPECT_ERROR(GL_INVALID_OPERATION, gl.get(GL_TEXTURE_2D, 0, out.data()));
     EXPECT_EQ(out, Bytes(16));
 #undef EXPECT_ERROR
+}
+
+// Programs put images of any size into a corner of such textures.
+TEST_F(CompressedTextures, ChangeInParts) {
+    const Bytes red = {255, 0, 0}, black(64 * 64 * 3);
+    const auto texel = [](int x, int y) {
+        Bytes texels(64 * 64 * 3);
+        glGetTexImage(GL_TEXTURE_2D, 0, GL_BGR, GL_UNSIGNED_BYTE, texels.data());
+        const auto found = texels.begin() + (y * 64 + x) * 3;
+        return Bytes(found, found + 3);
+    };
+    glPixelStorei(GL_PACK_ALIGNMENT, 1);
+    glPixelStorei(GL_UNPACK_ALIGNMENT, 1);
+    for (GLint format : {GL_COMPRESSED_RGB, GL_COMPRESSED_RGBA}) {
+        glTexImage2D(GL_TEXTURE_2D, 0, format, 64, 64, 0, GL_RGB, GL_UNSIGNED_BYTE, black.data());
+        glTexSubImage2D(GL_TEXTURE_2D, 0, 41, 62, 1, 1, GL_RGB, GL_UNSIGNED_BYTE, red.data());
+        EXPECT_EQ(texel(41, 62), (Bytes{0, 0, 255}));
+        EXPECT_EQ(texel(40, 62), (Bytes{0, 0, 0}));
+        EXPECT_EQ(texel(41, 63), (Bytes{0, 0, 0}));
+        glClearColor(0, 0, 1, 1);
+        glClear(GL_COLOR_BUFFER_BIT);
+        glCopyTexSubImage2D(GL_TEXTURE_2D, 0, 4, 8, -4, 0, 12, 8);  // its first columns lie beside the window
+        EXPECT_EQ(texel(8, 8), (Bytes{255, 0, 0}));
+        EXPECT_EQ(texel(15, 15), (Bytes{255, 0, 0}));
+        EXPECT_EQ(texel(7, 8), (Bytes{0, 0, 0}));
+        EXPECT_EQ(texel(16, 15), (Bytes{0, 0, 0}));
+    }
+    glTexImage2D(GL_TEXTURE_2D, 0, GL_COMPRESSED_RGB, 6, 6, 1, GL_RGB, GL_UNSIGNED_BYTE, black.data());
+    EXPECT_EQ(LevelParameter(GL_TEXTURE_COMPRESSED), 0);  // no block has a border
+    EXPECT_EQ(glGetError(), GLenum(GL_NO_ERROR));
+}
+
+// Programs that load blocks read and replace them later, so a change of texels leaves the format alone.
+TEST_F(CompressedTextures, KeepAFormatThatWasChosen) {
+    const Bytes white(64 * 3, 0xFF);
+    Bytes blocks;
+    for (int i = 0; i < 16; ++i) {
+        blocks.insert(blocks.end(), RedBlock, std::end(RedBlock));
+    }
+    gl.image2D(GL_TEXTURE_2D, 0, Dxt1, 16, 16, 0, 128, blocks.data());
+    const auto expectBlocks = [this](int block, const Bytes& changed) {
+        EXPECT_EQ(glGetError(), GLenum(GL_NO_ERROR));
+        const Bytes stored = Stored();
+        ASSERT_EQ(stored.size(), 128u);
+        for (int i = 0; i < 16; ++i) {
+            const Bytes expected = i % 4 < block && i / 4 < block ? changed : Bytes(RedBlock, std::end(RedBlock));
+            EXPECT_EQ(Bytes(stored.begin() + i * 8, stored.begin() + i * 8 + 8), expected) << i;
+        }
+    };
+    glTexSubImage2D(GL_TEXTURE_2D, 0, 0, 0, 8, 8, GL_RGB, GL_UNSIGNED_BYTE, white.data());
+    expectBlocks(2, {0xFF, 0xFF, 0xFF, 0xFF, 0, 0, 0, 0});
+    gl.subImage2D(GL_TEXTURE_2D, 0, 0, 0, 16, 16, Dxt1, 128, blocks.data());
+    expectBlocks(0, {});
+
+    glClearColor(0, 0, 1, 1);
+    glClear(GL_COLOR_BUFFER_BIT);
+    glCopyTexSubImage2D(GL_TEXTURE_2D, 0, 0, 0, 0, 0, 4, 4);
+    expectBlocks(1, Bytes(BlueBlock, std::end(BlueBlock)));
+    glCopyTexSubImage2D(GL_TEXTURE_2D, 0, 4, 0, 0, 0, 4, 4);  // only the corner may change
+    EXPECT_EQ(glGetError(), GLenum(GL_INVALID_OPERATION));
+    glTexSubImage2D(GL_TEXTURE_2D, 0, 0, 4, 4, 4, GL_RGB, GL_UNSIGNED_BYTE, white.data());
+    EXPECT_EQ(glGetError(), GLenum(GL_INVALID_OPERATION));
+    expectBlocks(1, Bytes(BlueBlock, std::end(BlueBlock)));
+
+    Bytes texel(4 * 4 * 3);  // the rest of a block stays, as far as four colours reach
+    gl.image2D(GL_TEXTURE_2D, 0, Dxt1, 4, 4, 0, 8, RedBlock);
+    glTexSubImage2D(GL_TEXTURE_2D, 0, 0, 0, 2, 3, GL_RGB, GL_UNSIGNED_BYTE, white.data());
+    glGetTexImage(GL_TEXTURE_2D, 0, GL_RGB, GL_UNSIGNED_BYTE, texel.data());
+    EXPECT_EQ(Bytes(texel.begin() + 3, texel.begin() + 9), (Bytes{248, 252, 248, 248, 0, 0}));
+    EXPECT_EQ(Bytes(texel.end() - 3, texel.end()), (Bytes{248, 0, 0}));
 }
 
 TEST_F(CompressedTextures, SizesOfAllKinds) {
@@ -317,6 +390,38 @@ TEST_P(DrawnBlocks, HaveLevelsDownToASingleTexel) {
     EXPECT_LE(Distance(Draw(100).At(32, 32), 0x0000F8), 8);
 }
 
+// The smaller levels are whole tiles, the first one isn't.
+TEST_P(DrawnBlocks, FitTogetherWhenTheyComeInTiles) {
+    SetFilter(GL_NEAREST_MIPMAP_NEAREST);
+    for (int level = 0; level < 5; ++level) {
+        const int size = 16 >> level, tile = std::min(size, 8);
+        const Bytes pixels(size_t(8 * 8 * 4), level ? 0 : 0xFF);
+        glTexImage2D(GL_TEXTURE_2D, level, GL_COMPRESSED_RGB, size, size, 0, GL_RGBA, GL_UNSIGNED_BYTE, nullptr);
+        for (int i = 0; i < size / tile * (size / tile); ++i) {
+            const int x = i % 2 * tile, y = i / 2 * tile;
+            glTexSubImage2D(GL_TEXTURE_2D, level, x, y, tile, tile, GL_RGBA, GL_UNSIGNED_BYTE, pixels.data());
+        }
+    }
+    EXPECT_EQ(Draw().At(32, 32), 0xFFFFFFu);
+    EXPECT_EQ(Draw(16).At(32, 32), 0x000000u);
+}
+
+TEST_P(DrawnBlocks, FitTogetherWhenOneComesFromTheWindow) {
+    SetFilter(GL_NEAREST_MIPMAP_NEAREST);
+    for (int level = 0; level < 5; ++level) {
+        const int size = 16 >> level;
+        if (level == 2) {
+            glClear(GL_COLOR_BUFFER_BIT);
+            glCopyTexImage2D(GL_TEXTURE_2D, level, GL_COMPRESSED_RGB, 0, 0, size, size, 0);
+        } else {
+            glTexImage2D(GL_TEXTURE_2D, level, GL_COMPRESSED_RGB, size, size, 0, GL_RGB, GL_UNSIGNED_BYTE,
+                         Bytes(16 * 16 * 3, 0xF8).data());
+        }
+    }
+    EXPECT_LE(Distance(Draw().At(32, 32), 0xF8F8F8), 8);
+    EXPECT_EQ(Draw(16).At(32, 32), 0x000000u);
+}
+
 // A program whose textures are compressed without its asking.
 class Unasked : public DrawnBlocks {
 protected:
@@ -353,6 +458,36 @@ TEST_P(Unasked, CompressionEndsWhenAPartChanges) {
     EXPECT_EQ(LevelParameter(GL_TEXTURE_INTERNAL_FORMAT), GLint(GL_RGBA8));
     EXPECT_EQ(Draw().At(32, 32), 0x00FF00u);
     EXPECT_EQ(glGetError(), GLenum(GL_NO_ERROR));
+}
+
+TEST_P(Unasked, CompressionEndsWithACopyFromTheWindow) {
+    glTexImage2D(GL_TEXTURE_2D, 0, GL_RGB8, 16, 16, 0, GL_RGB, GL_UNSIGNED_BYTE, Bytes(16 * 16 * 3).data());
+    EXPECT_EQ(LevelParameter(GL_TEXTURE_INTERNAL_FORMAT), GLint(Dxt1));
+    glClearColor(1, 0, 1, 1);
+    glClear(GL_COLOR_BUFFER_BIT);
+    glCopyTexSubImage2D(GL_TEXTURE_2D, 0, 0, 0, 0, 0, 16, 16);
+    EXPECT_EQ(glGetError(), GLenum(GL_NO_ERROR));
+    EXPECT_EQ(Draw().At(32, 32), 0xFF00FFu);
+}
+
+TEST_P(Unasked, CompressionEndsWithoutMemory) {
+    const Bytes pixels(16 * 16 * 4);
+    const auto load = [&pixels] {
+        glTexImage2D(GL_TEXTURE_2D, 0, GL_RGBA8, 16, 16, 0, GL_RGBA, GL_UNSIGNED_BYTE, pixels.data());
+    };
+    for (int allocation = 0; allocation < 4; ++allocation) {
+        load();
+        Sim::Fail("GlobalAlloc", allocation);
+        glTexSubImage2D(GL_TEXTURE_2D, 0, 0, 0, 8, 8, GL_RGBA, GL_UNSIGNED_BYTE, pixels.data());
+        Sim::StopFailing("GlobalAlloc");
+        EXPECT_EQ(Draw().At(32, 32), 0u) << allocation;  // without a texture it would be white
+        load();
+        Sim::Fail("GlobalAlloc", allocation);
+        glCopyTexSubImage2D(GL_TEXTURE_2D, 0, 0, 0, 0, 0, 8, 8);
+        Sim::StopFailing("GlobalAlloc");
+    }
+    load();
+    EXPECT_EQ(Draw().At(32, 32), 0u);
 }
 
 }  // namespace
