@@ -30,7 +30,9 @@ void FollowDisplayMode(DrawableBuffers* buffers) {
     }
     // The pixel format of that number may have another depth now; the window's contexts keep theirs.
     PixelFormatAttribs attribs;
-    const bool exists = DescribePixelFormatAttribs(drawable->dc, &attribs, drawable->pixelFormat);
+    const HDC dc = GetDC(drawable->window);  // the drawable's may be given back already, and be the screen's now
+    const bool exists = DescribePixelFormatAttribs(dc, &attribs, drawable->pixelFormat);
+    ReleaseDC(drawable->window, dc);
     buffers->visual.sampleBuffers = exists ? attribs.sampleBuffers : 0;
     FollowDisplayFormat(&buffers->visual, display);
     UpdateContextsVisual(drawable);

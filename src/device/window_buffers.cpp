@@ -163,7 +163,7 @@ static bool UpdateBuffers(DrawableBuffers* buffers) {
         if (HasStereoPair(visual)) {
             update(&buffers->stereoDepth, MaskDepth);
         }
-        if (Chosen.coarseZ) {
+        if (Chosen.coarseZ && !visual.memoryDC) {
             buffers->coarseZ.update(&buffers->coarseZ, buffers);
             if (HasStereoPair(visual)) {
                 buffers->stereoCoarseZ.update(&buffers->stereoCoarseZ, buffers);

@@ -247,7 +247,6 @@ static constexpr SettingsRow Settings[] = {
     {AppViewPortWindow, FullScreenGame, Depth16, HwNoCoarseZ1024},
     {AppGraphicsClass, 0, 0, 0, 4},
     {AppConformTest, NeverFlip, Depth16},
-    {AppDesktop, 0, Depth16},
     {AppExtReme, 0, Depth16},
     {AppStressTest, 0, Depth16},
     {AppScreenSaver, NoTransform | NeverFlip, DepthAsColor},

@@ -48,10 +48,15 @@ struct PixelFormat {
     int samples;  // 0 without antialiasing
 };
 
+struct FormatTable {
+    PixelFormat formats[MaxPixelFormats];
+    int count;
+};
+
 // Under the process lock.
-static PixelFormat Formats[MaxPixelFormats];
-static int FormatCount;
-static bool TableStale = true;
+static FormatTable WindowFormats;
+static FormatTable ScreenFormats;  // a program that has seen them may choose from them for any window
+static bool TableStale = true;     // the windows'
 
 struct DepthFormat {
     BYTE depthBits, stencilBits;
@@ -88,16 +93,18 @@ static PIXELFORMATDESCRIPTOR DescribeFormat(int screenBits, DepthFormat depth, b
     return format;
 }
 
-// Whether the setting "GL_Pixel_Format" lets a format pass.
-static bool IsWanted(int screenBits, DepthFormat depth) {
-    const uint32_t wanted = Chosen.pixelFormat;
+// Whether a value of the setting "GL_Pixel_Format" lets a format pass.
+static bool IsWanted(int screenBits, DepthFormat depth, uint32_t wanted) {
     const uint32_t depthBits = wanted & 0xFF, stencilBits = wanted >> 8 & 0xFF;
     return (!depthBits || depth.depthBits == depthBits) && (!stencilBits || depth.stencilBits == stencilBits) &&
            (!(wanted >> 24) || depth.depthBits == screenBits);
 }
 
-static void BuildTable(const ScreenFormat& screen) {
-    FormatCount = 0;
+static void BuildTable(FormatTable* table, const ScreenFormat& screen, uint32_t wanted) {
+    if (screen.bits != 16 && screen.bits != 32) {
+        return;
+    }
+    table->count = 0;
     const ScreenFormat drawable =
         screen.bits == 16 ? ScreenFormat{16, 0xF800, 0x7E0, 0x1F} : ScreenFormat{32, 0xFF0000, 0xFF00, 0xFF};
     if (screen.red != drawable.red || screen.green != drawable.green || screen.blue != drawable.blue) {
@@ -106,44 +113,46 @@ static void BuildTable(const ScreenFormat& screen) {
     const bool deepestFirst = PreferDepth32 && screen.bits == 32;
     for (int i = 0; i < 3; ++i) {
         const DepthFormat depth = DepthFormats[deepestFirst ? 2 - i : i];
-        if (IsWanted(screen.bits, depth)) {
-            Formats[FormatCount++] = {DescribeFormat(screen.bits, depth, false), 0};
+        if (IsWanted(screen.bits, depth, wanted)) {
+            table->formats[table->count++] = {DescribeFormat(screen.bits, depth, false), 0};
             for (int samples : {0, 2, 4}) {
-                Formats[FormatCount++] = {DescribeFormat(screen.bits, depth, true), samples};
+                table->formats[table->count++] = {DescribeFormat(screen.bits, depth, true), samples};
             }
         }
     }
 }
 
-static void RefreshTable(HDC dc) {
-    static HDC lastDC;
+static const FormatTable& RefreshTable(HDC dc) {
+    static HDC lastDC;  // of a window
     static int lastBits;
     const ScreenFormat screen = ProbeScreen(dc);
-    if (dc != lastDC || screen.bits != lastBits) {
+    HWND window = WindowFromDC(dc);
+    // A look at the screen, which has only 16 bits of depth, changes nothing for the application's windows.
+    if (window == GetDesktopWindow() && !Config.disableGamePatch) {
+        BuildTable(&ScreenFormats, screen, 16);
+        return ScreenFormats;
+    }
+    if (TableStale || dc != lastDC || screen.bits != lastBits) {
+        TableStale = false;
         lastDC = dc;
         lastBits = screen.bits;
-        TableStale = true;
+        ApplyApplicationPatches(nullptr, window);
+        BuildTable(&WindowFormats, screen, Chosen.pixelFormat);
     }
-    if (TableStale) {
-        TableStale = false;
-        ApplyApplicationPatches(nullptr, WindowFromDC(dc));
-        if (screen.bits == 16 || screen.bits == 32) {
-            BuildTable(screen);
-        }
+    if (ApplicationId == AppScreenSaver && !ScreenFormats.count) {
+        WindowFormats.count = 0;
     }
-    if (ApplicationId == AppScreenSaver) {
-        FormatCount = 0;
-    }
+    return WindowFormats;
 }
 
 // Copies a format, counted from 0, when there is such a one; answers the number of formats.
 static int CopyFormat(HDC dc, int index, PixelFormat* format) {
     GlobalLock lock;
-    RefreshTable(dc);
-    if (index >= 0 && index < FormatCount) {
-        *format = Formats[index];
+    const FormatTable& table = RefreshTable(dc);
+    if (index >= 0 && index < table.count) {
+        *format = table.formats[index];
     }
-    return FormatCount;
+    return table.count;
 }
 
 void InvalidatePixelFormatTable() {
@@ -270,7 +279,7 @@ static PIXELFORMATDESCRIPTOR ShownDescriptor(const PixelFormat& format) {
 int WINAPI DrvDescribePixelFormat(HDC dc, int number, UINT size, PIXELFORMATDESCRIPTOR* descriptor) {
     PixelFormat format = {};
     const int count = CopyFormat(dc, std::max(number, 0) - 1, &format);
-    if (ApplicationId == AppWinTmp || (descriptor && (number < 1 || number > count))) {
+    if ((ApplicationId == AppWinTmp && !ScreenFormats.count) || (descriptor && (number < 1 || number > count))) {
         return 0;
     }
     if (descriptor) {

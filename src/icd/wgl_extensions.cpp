@@ -2,6 +2,7 @@
 #include <GL/wglext.h>
 
 #include <algorithm>
+#include <climits>
 #include <initializer_list>
 
 #include "context/context.h"
@@ -128,6 +129,16 @@ BOOL WINAPI wglGetPixelFormatAttribfvARB(HDC dc, int format, int, UINT count, co
 
 // ---- Choosing a pixel format ---------------------------------------------------------------------------------------
 
+// How much of the wanted bits or samples a format lacks, from 0 to 1. No format has more than the highest step. What
+// has no steps, like the number of buffers, is as wanted or not: who asks for one never exchanges two.
+static double MissingShare(const Attribute& attribute, double value, double request) {
+    if (attribute.clampRequest == Step<>) {
+        return value != request;
+    }
+    const double wanted = std::min(request, attribute.clampRequest(INT_MAX));
+    return value < wanted ? (wanted - value) / wanted : 0;
+}
+
 // A list of pairs, attribute and value, up to the attribute 0; may be null.
 template <class T> struct Requests {
     const T* pairs;
@@ -150,20 +161,23 @@ template <class T> struct Requests {
         return false;
     }
 
-    // How many of them a format meets.
+    // How many of them a format meets, but first of all how little it lacks: a program that wants a stencil and takes
+    // the first format has to get one, if need be with less depth.
     int Score(const PixelFormatAttribs& attribs) const {
         const bool pbuffer = Has(WGL_DRAW_TO_PBUFFER_ARB);  // which needs two buffers, whatever else is asked for
         int score = 0;
         for (const T* pair = pairs; pair && pair[0]; pair += 2) {
             const Attribute& attribute = *FindAttribute(Truncate<int>(pair[0]));
-            const bool forced = pbuffer && attribute.id == WGL_DOUBLE_BUFFER_ARB;
-            score += double(attribute.read(attribs)) == (forced ? 1 : attribute.clampRequest(pair[1]));
+            const double request = pbuffer && attribute.id == WGL_DOUBLE_BUFFER_ARB ? 1 : pair[1];
+            const auto value = double(attribute.read(attribs));
+            score += value == attribute.clampRequest(request);
+            score -= int(1000 * MissingShare(attribute, value, request));
         }
         return score;
     }
 };
 
-// Excludes no format: those that meet more requests come first.
+// Excludes no format: those that lack the least come first, then those that meet more requests.
 BOOL WINAPI wglChoosePixelFormatARB(HDC dc, const int* intRequests, const FLOAT* floatRequests, UINT maximum,
                                     int* formats, UINT* count) {
     const Requests<int> ints = {intRequests};

@@ -323,6 +323,25 @@ TEST(SupersampledWindow, KeepsItsColoursOnAScreenOf24Bits) {
     EXPECT_EQ(window.ScreenPixel(100, 100), 0xFFFF00u);
 }
 
+TEST(SupersampledWindow, StaysSmoothInAnotherMode) {
+    Sim::SetHandleReuse(true);
+    TestWindow window({.classStyle = 0, .pixelFormat = FourSamples});
+    ReleaseDC(window.window, window.dc);
+    const HDC screen = GetDC(nullptr);
+    EXPECT_EQ(screen, window.dc);  // the same handle, but other pixel formats
+    Sim::SetScreen(1600, 1200, Sim::ScreenFormat::Rgb565);
+    window.dc = GetDC(window.window);
+    DrawDiagonalHalf();
+    EXPECT_TRUE(SwapBuffers(window.dc));
+    int between = 0;
+    for (int i = 0; i < 256 * 256; ++i) {
+        const uint32_t pixel = window.ScreenPixel(i % 256, i / 256);
+        between += pixel != 0 && pixel != 0xFFFFFF;
+    }
+    EXPECT_GT(between, 60);
+    ReleaseDC(nullptr, screen);
+}
+
 TEST(SupersampledWindow, TellsTheDepthOfItsPixels) {
     Sim::SetChip(7);
     TestWindow window({.pixelFormat = FourSamples});

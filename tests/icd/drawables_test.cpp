@@ -184,4 +184,17 @@ TEST(Drawables, MayBeBitmapsInMemory) {
     EXPECT_EQ(Sim::Describe(Sim::Open()), open);  // no window's end will take its buffers along
 }
 
+// Its windows have coarse depth, its bitmaps don't.
+TEST(Drawables, MayBeBitmapsOfAGame) {
+    const TestWindow window({.className = "Q3 Arena"});
+    const TestBitmap memory(1);
+    const HGLRC context = wglCreateContext(memory.dc);
+    ASSERT_TRUE(wglMakeCurrent(memory.dc, context));
+    glClearColor(1, 0, 0, 1);
+    glClear(GL_COLOR_BUFFER_BIT | GL_DEPTH_BUFFER_BIT);
+    EXPECT_EQ(memory.pixels[9] & 0xFFFFFF, 0xFF0000u);
+    wglMakeCurrent(nullptr, nullptr);
+    wglDeleteContext(context);
+}
+
 }  // namespace

@@ -68,6 +68,47 @@ TEST(PixelFormats, OneFormatForEachWindow) {
     wglDeleteContext(context);
 }
 
+// Programs look for a fast format before they have a window.
+TEST(PixelFormats, OfTheScreenAreNotThoseOfWindows) {
+    Sim::SetHandleReuse(true);  // most windows get the same device context as the screen before them
+    for (const UINT classStyle : {CS_OWNDC, 0}) {
+        const HDC screen = GetDC(nullptr);
+        EXPECT_EQ(DescribePixelFormat(screen, 1, 0, nullptr), 4);
+        ReleaseDC(nullptr, screen);
+        const TestWindow window({.classStyle = classStyle, .context = false});
+        EXPECT_EQ(DescribePixelFormat(window.dc, 1, 0, nullptr), 12) << classStyle;
+    }
+}
+
+// A game may have fewer, but chooses on a window that it closes before it opens its own. Meanwhile it may look at the
+// screen's.
+TEST(PixelFormats, ChosenOnADummyWindowFitTheNext) {
+    Sim::SetHandleReuse(true);
+    {
+        const TestWindow dummy({.className = "Dummy", .classStyle = 0, .context = false});
+        EXPECT_EQ(DescribePixelFormat(dummy.dc, 6, 0, nullptr), 12);
+    }
+    const HDC screen = GetDC(nullptr);
+    EXPECT_EQ(DescribePixelFormat(screen, 1, 0, nullptr), 4);
+    ReleaseDC(nullptr, screen);
+    const TestWindow game({.className = "Q3 Arena", .classStyle = 0, .pixelFormat = 6});
+    EXPECT_TRUE(game.context);
+    const HGLRC second = wglCreateContext(game.dc);
+    EXPECT_TRUE(second);
+    wglDeleteContext(second);
+}
+
+// These are offered none otherwise.
+TEST(PixelFormats, OfTheScreenFitEveryWindow) {
+    for (const char* className : {"win_tmp", "ScreenSaverClass"}) {
+        const HDC screen = GetDC(nullptr);
+        EXPECT_EQ(DescribePixelFormat(screen, 1, 0, nullptr), 4);
+        ReleaseDC(nullptr, screen);
+        const TestWindow window({.title = "", .className = className, .context = false});
+        EXPECT_TRUE(SetPixelFormat(window.dc, 2, nullptr)) << className;
+    }
+}
+
 TEST(PixelFormats, ComeBackAfterAFailure) {
     TestWindow window({.context = false});
     Sim::Fail("GetDIBits", 0, 2);

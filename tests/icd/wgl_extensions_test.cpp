@@ -68,9 +68,14 @@ TEST_F(WglExtensions, RefusesWhatIsNotOffered) {
 TEST_F(WglExtensions, ChooseRanksAllFormats) {
     using List = std::vector<int>;
     EXPECT_EQ(Choose({WGL_DEPTH_BITS_ARB, 24, WGL_DOUBLE_BUFFER_ARB, 1, 0}, {0}),
-              (List{6, 7, 8, 2, 3, 4, 5, 10, 11, 12, 1, 9}));
-    EXPECT_EQ(Choose({WGL_DOUBLE_BUFFER_ARB, 1, 0}, {WGL_DEPTH_BITS_ARB, 31.5f, 0}, 3), (List{6, 7, 8}));
+              (List{6, 7, 8, 10, 11, 12, 2, 3, 4, 5, 9, 1}));
+    EXPECT_EQ(Choose({WGL_DOUBLE_BUFFER_ARB, 1, 0}, {WGL_DEPTH_BITS_ARB, 16.5f, 0}, 3), (List{6, 7, 8}));
+    // The first has a stencil when one is asked for, whatever else is.
+    EXPECT_EQ(Choose({WGL_DOUBLE_BUFFER_ARB, 1, WGL_DEPTH_BITS_ARB, 16, WGL_STENCIL_BITS_ARB, 16, 0}, {0}, 1), List{6});
+    EXPECT_EQ(Choose({WGL_DOUBLE_BUFFER_ARB, 1, WGL_DEPTH_BITS_ARB, 32, WGL_STENCIL_BITS_ARB, 1, 0}, {0}, 1), List{6});
     EXPECT_EQ(Choose({WGL_SAMPLE_BUFFERS_ARB, 1, WGL_SAMPLES_ARB, 8, 0}, {0}, 6), (List{4, 8, 12, 3, 7, 11}));
+    // One buffer, although none such has samples: a program that asks for it never exchanges two.
+    EXPECT_EQ(Choose({WGL_DOUBLE_BUFFER_ARB, 0, WGL_SAMPLES_ARB, 4, 0}, {0}, 1), List{1});
     EXPECT_EQ(Choose({0}, {0}, 3), (List{1, 2, 3}));
     // A pbuffer has two buffers, even when one is asked for.
     EXPECT_EQ(Choose({WGL_DRAW_TO_PBUFFER_ARB, 1, WGL_DOUBLE_BUFFER_ARB, 0, 0}, {0}, 3), (List{2, 3, 4}));

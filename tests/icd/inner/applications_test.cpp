@@ -1,5 +1,6 @@
 #include "context/context.h"
 #include "device/device.h"
+#include "icd/exports.h"
 #include "icd/icd.h"
 #include "support/test_window.h"
 
@@ -50,6 +51,18 @@ TEST(Applications, AnUnknownWindowChangesNothing) {
     TestWindow other({.context = false});
     ApplyApplicationPatches(nullptr, other.window);
     EXPECT_EQ(ApplicationId, AppQuake2);
+}
+
+TEST(Applications, ALookAtTheScreenChangesNothing) {
+    EXPECT_TRUE(DllMain(GetModuleHandleA(nullptr), DLL_PROCESS_ATTACH, nullptr));
+    Detect("UnrealTournament", "");
+    const HDC screen = GetDC(nullptr);
+    PixelFormatAttribs attribs;
+    EXPECT_EQ(DescribePixelFormatAttribs(screen, &attribs, 0), 4);
+    ReleaseDC(nullptr, screen);
+    EXPECT_EQ(ApplicationId, AppUnrealTournament);
+    EXPECT_EQ(Chosen.coarseZ, 1);
+    EXPECT_TRUE(DllMain(GetModuleHandleA(nullptr), DLL_PROCESS_DETACH, nullptr));
 }
 
 static int Messages;
