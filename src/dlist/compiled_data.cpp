@@ -152,6 +152,10 @@ void APIENTRY CompilePixelMapusv(GLenum map, GLsizei size, const GLushort* value
     RecordValues<&DispatchTable::PixelMapusv>(values, size, map, size);
 }
 void APIENTRY CompileProgramStringARB(GLenum target, GLenum format, GLsizei length, const void* text) {
+    if (format != GL_PROGRAM_FORMAT_ASCII_ARB || length < 0) {
+        return RecordCall(
+            GetCurrentContext(), 0, [](void*) {}, [](GLContext*, const void*) { SetGLError(GL_INVALID_ENUM); });
+    }
     RecordValues<&DispatchTable::ProgramStringARB>(static_cast<const char*>(text), length, target, format, length);
 }
 

@@ -42,7 +42,8 @@ static void SetAttribs(const DispatchTable& calls, const VertexRun* run, const u
 static void PLAY_CALL PlayRun(GLContext* context, const ListRecord* record) {
     const auto* run = static_cast<const VertexRun*>(record);
     const DispatchTable& calls = ExecuteTable(context);
-    if (run->alone && context->hw.recent.needs &&
+    const ImmediateBatch& batch = context->geometry.batch;  // a refused glBegin leaves it as it was
+    if (run->alone && context->hw.recent.needs && batch.form != BatchForm::Closed && batch.count == 0 &&
         ForgetPrimitiveNeeds(context, run->count, run->bright ? NeedBrightColors : 0u)) {
         calls.End();  // before it has a vertex
         calls.Begin(context->geometry.mode);
@@ -143,7 +144,7 @@ template <class OnRun, class OnCall>
 static void Walk(const ListRecord* record, const ListRecord* end, OnRun onRun, OnCall onCall) {
     uint32_t known = 0;
     bool fresh = false;  // the open primitive has no vertices yet
-    bool mesh = false;
+    bool mesh = false, draw = false;
     while (record != end) {
         const uint32_t parts = record->parts;
         RunShape shape = parts & GivesVertex && !Config.disableFastDL ? MeasureRun(record, end, known) : RunShape{};
@@ -159,10 +160,11 @@ static void Walk(const ListRecord* record, const ListRecord* end, OnRun onRun, O
         if (parts & (BeginsPrimitive | GivesVertex)) {
             fresh = parts & BeginsPrimitive;
             mesh = fresh ? parts & BeginsMesh : mesh;
+            draw = fresh ? parts & BeginsDraw : draw;
         } else if (parts & VertexParts) {
             known = (parts & GivesColor ? known & ~GivesFloatColor : known) | parts;
         } else {
-            known = parts & EndsPrimitive ? known : 0;  // another call may change any of them
+            known = parts & EndsPrimitive && !draw ? known : 0;  // draws may be refused, other calls change any of them
             fresh = false;
         }
         record = record->Next();

@@ -125,6 +125,11 @@ TEST_F(Lists, PutErrorsOff) {
         {GL_INVALID_VALUE, [] { glBitmap(-1, 1, 0, 0, 0, 0, nullptr); }},
         {GL_INVALID_VALUE, [] { glTexImage2D(GL_TEXTURE_2D, 0, 3, 8, 8, 2, GL_RGB, GL_UNSIGNED_BYTE, nullptr); }},
         {GL_INVALID_VALUE, [] { glMap1f(GL_MAP1_VERTEX_3, 1, 1, 3, 2, nullptr); }},
+        {GL_INVALID_ENUM,
+         [] {
+             const auto load = ExtensionProc<PFNGLPROGRAMSTRINGARBPROC>("glProgramStringARB");
+             load(GL_VERTEX_PROGRAM_ARB, 0, 14, "!!ARBvp1.0 END");  // of no known format
+         }},
     };
     for (const auto& row : calls) {
         const auto place = &row - calls;
@@ -581,6 +586,51 @@ TEST_P(ListPictures, AreThoseOfTheCalls) {
     EXPECT_EQ(DrawnPicture().Count(0), 128 * 128);
     glCallList(1);
     EXPECT_TRUE(DrawnPicture() == expected);
+}
+
+// A glBegin that is refused, after vertices that the driver had to place.
+TEST_P(ListPictures, HaveVerticesOfOpenPrimitivesAlone) {
+    TestWindow window({.client = {0, 0, 64, 64}});
+    glBegin(GL_TRIANGLES);
+    glVertex4i(-1, 0, 0, 2);
+    glVertex4i(1, 0, 0, 2);
+    glVertex4i(0, 1, 0, 2);
+    glEnd();
+    glClear(GL_COLOR_BUFFER_BIT);
+    glNewList(1, GL_COMPILE);
+    glBegin(GL_POLYGON + 1);
+    for (int i = 0; i < 300; ++i) {
+        glVertex2i(i % 3 - 1, i % 3 * (2 - i % 3));
+    }
+    glEnd();
+    glEndList();
+    glCallList(1);
+    EXPECT_EQ(DrawnPicture().Count(0), 64 * 64);
+    glBegin(GL_TRIANGLE_FAN);
+    glVertex2i(0, -1);
+    glCallList(1);
+    EXPECT_EQ(DrawnPicture().At(32, 16), 0xFFFFFFu);
+}
+
+TEST_P(ListPictures, TakeNoColorsOfRefusedDraws) {
+    TestWindow window({.client = {0, 0, 64, 64}});
+    constexpr float place[] = {0, 0}, red[] = {1, 0, 0};
+    glVertexPointer(2, GL_FLOAT, 0, place);
+    glColorPointer(3, GL_FLOAT, 0, red);
+    glEnableClientState(GL_VERTEX_ARRAY);
+    glEnableClientState(GL_COLOR_ARRAY);
+    glNewList(1, GL_COMPILE);
+    glBegin(GL_POINTS);
+    glDrawArrays(GL_POINTS, 0, 1);
+    glVertex2i(0, 0);
+    glColor3f(0, 1, 0);
+    glVertex2f(0.5f, 0.5f);
+    glEnd();
+    glEndList();
+    glColor3f(0, 0, 1);
+    glCallList(1);
+    EXPECT_EQ(DrawnPicture().At(32, 32), 0x0000FFu);
+    EXPECT_EQ(DrawnPicture().At(48, 48), 0x00FF00u);
 }
 
 // Calls in a row are one in the list, whatever they are interrupted by.
