@@ -118,7 +118,7 @@ const char* Contradiction(int chipFamily, const VertexLayout& layout) {
         return "the polygon mode";
     }
     const bool round = newer && kind == 0 && enable1 & ENABLE1_ROUND_POINTS && !anyThird;
-    return round && units < (object ? 3 : 4) && !layout.Has(8 + 4 * static_cast<int>(units)) ? "round points" : nullptr;
+    return round && units < 4 && !layout.Has(8 + 4 * static_cast<int>(units)) ? "round points" : nullptr;
 }
 
 }  // namespace

@@ -137,7 +137,8 @@ struct AgpCommandBuffer {
 struct TexelStaging {
     SurfaceMemoryBlock memory;
     uint32_t used;  // bytes that the engine may still have to read
-    bool refused;   // there is no such memory: nobody asks again
+    bool refused;   // there is no such memory now
+    DWORD refusedAt;
 };
 
 struct SharedQueueBlock;

@@ -1,10 +1,13 @@
 // Copies of texels into textures by the 2D engine: they keep their place among the drawing commands, and nobody waits.
+#include <utility>
+
 #include "context/context.h"
 #include "device/blit2d.h"
 #include "device/surfaces.h"
 
 constexpr uint32_t StagingSize = 0x100000;
 constexpr uint32_t LargestInline = 0x18000;  // fits behind the queue's limit
+constexpr DWORD RefusalTime = 1000;          // ms until memory that wasn't there is asked for again
 
 enum TexelSource : uint32_t { TexelsInStream = 0x10, TexelsInAgp = 0x20 };  // added to the control word of a copy
 
@@ -40,9 +43,12 @@ static bool HasStaging(GLContext* context, TexelStaging* staging, uint32_t capac
         context->procs.finishEngine(context);
         ReleaseTexelStaging(staging);
     }
-    if (!staging->memory.surface && !staging->refused) {
-        staging->refused = !AllocSurfaceMemory(context, &staging->memory, capacity, inAgp);
-        if (staging->refused) {
+    // It may only be short now, or another program has the screen.
+    if (!staging->memory.surface && (!staging->refused || GetTickCount() - staging->refusedAt >= RefusalTime)) {
+        const bool wasRefused =
+            std::exchange(staging->refused, !AllocSurfaceMemory(context, &staging->memory, capacity, inAgp));
+        staging->refusedAt = GetTickCount();
+        if (staging->refused && !wasRefused) {
             ReportDDrawError(inAgp ? "agpbuf #609, Create SubImage Surface" : "DDraw: Allocate: Create",
                              DDERR_OUTOFMEMORY);
         }

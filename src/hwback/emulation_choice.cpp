@@ -73,6 +73,7 @@ void ChooseEmulationTexture(GLContext* context) {
                                                 : Emulation::None;
     if (hw.emulation != Emulation::None && !PlaceEmulationImage(context)) {
         hw.emulation = Emulation::None;
+        hw.lacksMemory = true;
     }
     // Fog may change how the coordinates of a pattern are brought.
     if (hw.emulation != former || hw.shadowUnit != formerUnit ||

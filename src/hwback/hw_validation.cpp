@@ -134,10 +134,22 @@ static bool DriverWorksOnVertices(const GLContext* context) {
     return DriverTransformsSome(context) || hw.vertexStageOn || hw.emulation == Emulation::DepthComparison;
 }
 
+// Memory for textures may only have been short for a while. Asking has its price, so that not every frame does.
+static void AskForMemoryAgain(GLContext* context) {
+    constexpr DWORD pause = 1000;  // ms
+    HwState& hw = context->hw;
+    if (hw.lacksMemory && GetTickCount() - hw.askedAt >= pause) {
+        hw.askedAt = GetTickCount();
+        hw.lacksMemory = false;
+        context->validation.dirtyGroups |= DIRTY_TEXTURE;
+    }
+}
+
 // Each part runs when one of its groups of state changed, and may mark groups for the parts behind it.
 void ValidateHwState(GLContext* context) {
     if (context->device.frameStarts && context->validation.beginState != InsideBegin) {
         RestoreLostSurfaces(context);
+        AskForMemoryAgain(context);
     }
     const SharedTexturesLock lock(context);
     TakeUpNewBuffers(context);

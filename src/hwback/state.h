@@ -131,6 +131,8 @@ struct HwState {
     int32_t stageCount;  // in use
     uint16_t fallback;   // one bit for each code of primitives that the software draws
     bool drawsColors;    // see ChipDraws
+    bool lacksMemory;    // for textures: later frames ask for it again
+    DWORD askedAt;
 
     bool softwareTnl;      // the driver transforms, not the chip
     bool brightMaterials;  // see FollowBrightColor

@@ -245,6 +245,7 @@ bool PlaceTextures(GLContext* context) {
     if (resident) {
         return true;
     }
+    context->hw.lacksMemory = true;
     OutputDebugStringA("VynGL : Not enough Video Merory for Texture\n");
     return false;
 }

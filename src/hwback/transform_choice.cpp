@@ -63,9 +63,11 @@ static bool TexturesNeedDriver(const GLContext* context) {
     if (ChipFamily < 2048) {
         return AnyUnitOfKind(context, KindProjective);
     }
-    // Its vertices have room for three sets, or for two of which some have a third coordinate.
-    const int sets = CoordinateSets(context);
-    return sets > 3 || (sets == 3 && AnyUnitOfKind(context, ThreeCoordinateKinds));
+    // Its vertices have room for three sets, or for two of which some have a third coordinate; then round points do
+    // without one.
+    const PrimClass drawn = context->hw.look.frontMode == GL_POINT ? ClassPoints : ClassOfMode(context->geometry.mode);
+    return AnyUnitOfKind(context, ThreeCoordinateKinds) ? CoordinateSets(context) > 2
+                                                        : CoordinateSetsOf(context, drawn) > 3;
 }
 
 // Drawing to the front buffer repeats every primitive for each visible part of the window, which are found out here.

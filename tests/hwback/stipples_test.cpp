@@ -243,6 +243,32 @@ TEST_P(Stipples, RoundPointsHaveSoftEdges) {
     }
 }
 
+// Which the newer chips round, with a set of coordinates that three textures leave no room for.
+TEST(RoundPoints, AreWholeWithThreeTextures) {
+    UseChip(TransformingChips[3]);
+    Sim::SetDriverValue("NumTex", 4);
+    TestWindow window({.client = {0, 0, 64, 64}});
+    const auto activate = ExtensionProc<PFNGLACTIVETEXTUREARBPROC>("glActiveTextureARB");
+    const uint32_t white = 0xFFFFFFFF;
+    for (GLenum unit : {GL_TEXTURE0_ARB, GL_TEXTURE1_ARB, GL_TEXTURE2_ARB}) {
+        activate(unit);
+        glTexImage2D(GL_TEXTURE_2D, 0, GL_RGBA8, 1, 1, 0, GL_RGBA, GL_UNSIGNED_BYTE, &white);
+        glTexParameteri(GL_TEXTURE_2D, GL_TEXTURE_MIN_FILTER, GL_NEAREST);
+        glEnable(GL_TEXTURE_2D);
+    }
+    glEnable(GL_POINT_SMOOTH);
+    glPolygonMode(GL_FRONT_AND_BACK, GL_POINT);
+    for (const GLenum mode : {GL_POINTS, GL_QUADS}) {
+        glClear(GL_COLOR_BUFFER_BIT);
+        glBegin(mode);
+        for (int corner = 0; corner < 4; ++corner) {
+            glVertex2f(corner == 1 || corner == 2 ? 0.515625f : 0.015625f, corner < 2 ? 0.015625f : 0.515625f);
+        }
+        glEnd();
+        EXPECT_EQ(DrawnPicture().Count(0xFFFFFF), 4) << mode;
+    }
+}
+
 // The words of the last vertices, of a chip that gets them transformed.
 std::vector<float> LastVertices(const std::function<void()>& draw) {
     UseChip({"Transformed", 11, 0x40, false});
@@ -286,6 +312,30 @@ TEST(StippleRegister, HasThePatternAndItsFactor) {
         glEnd();
         EXPECT_EQ(DrawnPicture().Count(0xFFFFFF), 8 * factor);
         EXPECT_EQ(Sim::Register(0x8B38), 0x00FF8000u + uint32_t(factor - 1));
+    }
+}
+
+// The card may only be full for now, or another program has the screen. The program changes nothing meanwhile.
+TEST(StippleMemory, IsAskedForAgain) {
+    for (void (*prepare)() : {+[] { StipplePolygons(1); }, Texture}) {
+        UseChip(TransformingChips[0]);
+        {
+            TestWindow window({.client = {0, 0, 64, 64}});
+            prepare();
+            const auto drawByProcessor = [&window] {
+                const int locks = Sim::CallCount("IDirectDrawSurface7::Lock");
+                glClear(GL_COLOR_BUFFER_BIT);
+                glRectf(-1, -1, 1, 1);
+                SwapBuffers(window.dc);
+                return Sim::CallCount("IDirectDrawSurface7::Lock") != locks;
+            };
+            Sim::Fail("IDirectDraw::CreateSurface", 0, -1);
+            EXPECT_TRUE(drawByProcessor());
+            Sim::StopFailing("IDirectDraw::CreateSurface");
+            Sleep(1000);
+            EXPECT_FALSE(drawByProcessor());
+        }
+        Sim::UnloadDriver();
     }
 }
 
