@@ -87,7 +87,7 @@ static void PrecomputeLight(GLContext* context, LightRecord* record, const Light
     }
     record->specularLuminance = Luminance(light.specular);
     record->diffuseLuminance = Luminance(light.diffuse);
-    record->isDistant = light.eyePosition[3] == 0;
+    record->isDistant = IsDirection(light.eyePosition);
     if (record->isDistant) {
         NormalizeVector3(record->direction, light.eyePosition);
         const float toViewer[3] = {record->direction[0], record->direction[1], record->direction[2] + 1};

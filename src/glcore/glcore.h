@@ -5,6 +5,7 @@
 
 #include <algorithm>
 #include <atomic>
+#include <cmath>
 
 #include "context/context.h"
 #include "icd/icd.h"
@@ -75,6 +76,12 @@ inline bool LightingOn(const GLContext* context) {
 // Whether they light materials that follow the colour.
 inline bool LightsByColor(const GLContext* context) {
     return LightingOn(context) && context->state.enable.bits & EnableColorMaterial;
+}
+// Whether a light's position is a direction. Programs that mean one may leave out its fourth number: a place so far
+// that the square of its distance is beyond the reach of floats is one, too.
+inline bool IsDirection(const float place[4]) {
+    const float size = std::max(std::max(std::fabs(place[0]), std::fabs(place[1])), std::fabs(place[2]));
+    return std::fabs(place[3]) * 1e18f <= size;
 }
 // Whether a colour is stronger than its packed form can be, which only such materials show.
 inline bool IsBright(const float color[3]) {

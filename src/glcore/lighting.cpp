@@ -16,7 +16,7 @@ static void TransformSpotDirection(GLContext* context, int index) {
     LightParams& light = context->state.lighting.lights[index];
     const float* d = light.spotDirection;
     const float* p = light.position;
-    const float plane[4] = {d[0], d[1], d[2], p[3] == 0 ? 0 : -(d[0] * p[0] + d[1] * p[1] + d[2] * p[2]) / p[3]};
+    const float plane[4] = {d[0], d[1], d[2], IsDirection(p) ? 0 : -(d[0] * p[0] + d[1] * p[1] + d[2] * p[2]) / p[3]};
     const Matrix& inverse = ModelViewWithInverse(context)->inverse;
     inverse.transform4(light.spotDirection, plane, &inverse);
     SpotDirectionChanged(context, index);

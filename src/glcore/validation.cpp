@@ -144,7 +144,7 @@ static uint32_t LightingNeeds(const GLContext* context) {
         return VertexEyePosition | VertexEyeNormal;
     }
     for (int i = 0; i < MaxLights; ++i) {
-        if (context->state.enable.lights >> i & 1 && lighting.lights[i].eyePosition[3] != 0) {
+        if (context->state.enable.lights >> i & 1 && !IsDirection(lighting.lights[i].eyePosition)) {
             return VertexEyeNormal | VertexEyePosition;
         }
     }

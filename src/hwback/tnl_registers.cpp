@@ -139,9 +139,9 @@ static constexpr LightBlock LightBlock2048 = {0x60, 4, 0x0C, 0x18, 0x24, 0x30, 0
 
 enum class LightKind { Positional, Spot, Directional };
 static LightKind KindOfLight(const LightParams& light) {
-    return light.eyePosition[3] == 0    ? LightKind::Directional
-           : light.spotCutoff != 180.0f ? LightKind::Spot
-                                        : LightKind::Positional;
+    return IsDirection(light.eyePosition) ? LightKind::Directional
+           : light.spotCutoff != 180.0f   ? LightKind::Spot
+                                          : LightKind::Positional;
 }
 
 // A directional light comes from one side: the whole scene lies at one place of its cone.
@@ -163,7 +163,8 @@ static void EmitLight(GLContext* context, uint32_t base, const LightBlock& block
         }
     };
     auto single = [&](uint32_t offset, float value) { WriteRegister(context, base + offset, FloatBits(value)); };
-    const float strength = KindOfLight(light) == LightKind::Directional ? StrengthInCone(light) : 1;
+    const LightKind kind = KindOfLight(light);
+    const float strength = kind == LightKind::Directional ? StrengthInCone(light) : 1;
     auto color = [&](uint32_t offset, const float scaled[4]) {
         float channels[4];
         UnscaleColor(context, channels, scaled);
@@ -174,7 +175,7 @@ static void EmitLight(GLContext* context, uint32_t base, const LightBlock& block
     };
     const float* place = light.eyePosition;
     float direction[3];
-    if (KindOfLight(light) == LightKind::Directional) {
+    if (kind == LightKind::Directional) {
         NormalizeVector3(direction, place);
         vector(block.direction, direction);
         vector(0, ChipFamily == 2048 ? direction : place);
@@ -188,7 +189,7 @@ static void EmitLight(GLContext* context, uint32_t base, const LightBlock& block
             WriteRegister(context, base + 0x5C, 0x5F7FFFFF);
         }
     }
-    if (KindOfLight(light) == LightKind::Spot) {
+    if (kind == LightKind::Spot) {
         NormalizeVector3(direction, light.spotDirection);
         for (float& component : direction) {
             component = -component;

@@ -72,6 +72,16 @@ TEST_P(Lighting, KindsOfLights) {
     EXPECT_COLOR(ColorOfQuad(), Gray(near));
     SetLight(GL_POSITION, 0, 0, 2, 2);  // the same place
     EXPECT_COLOR(ColorOfQuad(), Gray(near));
+    SetLight(GL_POSITION, 0, 0, 20, 1e-40f);  // in effect a direction
+    EXPECT_COLOR(ColorOfQuad(), Gray(0.5));
+    float place[4];
+    glGetLightfv(GL_LIGHT0, GL_POSITION, place);
+    EXPECT_EQ(place[3], 1e-40f);
+    SetLight(GL_SPOT_DIRECTION, 0, 0, -1);
+    glLightf(GL_LIGHT0, GL_SPOT_CUTOFF, 30);
+    EXPECT_COLOR(ColorOfQuad(), Gray(0.5));
+    glLightf(GL_LIGHT0, GL_SPOT_CUTOFF, 180);
+    SetLight(GL_POSITION, 0, 0, 1, 1);
     // A cone that leaves the corners out, and one that takes them in.
     SetLight(GL_SPOT_DIRECTION, 0, 0, -1);
     glLightf(GL_LIGHT0, GL_SPOT_CUTOFF, 45);
