@@ -1,4 +1,6 @@
 // Whether the chip transforms vertices, and what the driver computes for it all the same.
+#include <bit>
+
 #include "device/device.h"
 #include "glcore/glcore.h"
 #include "hwback/hwback.h"
@@ -110,13 +112,29 @@ static bool PolygonOffsetNeedsDriver(const GLContext* context) {
     return ChipFamily < 2048 && context->state.polygon.offsetFactor != 0 && context->state.enable.bits & any;
 }
 
+// Whether the corners of a quadrilateral would get colours of their own, for a light or the viewer is near. Within a
+// few pixels that shows only at the edge of a spot, and the driver's light costs twice the chip's.
+static bool LightsByPlace(const GLContext* context, GLenum mode) {
+    const AttribState& state = context->state;
+    const bool points = mode == GL_POINTS || (mode >= GL_TRIANGLES && context->hw.look.frontMode == GL_POINT);
+    const bool wide =
+        points ? state.point.integerSize > 8 || DistanceSizesPoints(context) : state.line.integerWidth > 8;
+    bool byPlace = wide && state.lighting.model.localViewer;
+    for (uint32_t left = state.enable.lights; left; left &= left - 1) {
+        const LightParams& light = state.lighting.lights[std::countr_zero(left)];
+        byPlace |= (wide || light.spotCutoff != 180) && !IsDirection(light.eyePosition);
+    }
+    return byPlace;
+}
+
 // The chip would cut the triangles at the application's planes too, and light the back of what it may not show the
 // front of.
 bool LargePrimitivesNeedDriver(const GLContext* context, GLenum mode) {
     const AttribState& state = context->state;
     const bool showsBacks = state.enable.bits & EnableCullFace && state.polygon.cullFace == GL_FRONT;
-    return NeedsQuads(context, mode) && (context->hw.quadsInWindow || state.enable.clipPlanes ||
-                                         (LightingOn(context) && state.lighting.model.twoSide && showsBacks));
+    return NeedsQuads(context, mode) &&
+           (context->hw.quadsInWindow || state.enable.clipPlanes ||
+            (LightingOn(context) && ((state.lighting.model.twoSide && showsBacks) || LightsByPlace(context, mode))));
 }
 
 bool NeedSoftwareTnl(GLContext* context) {

@@ -311,6 +311,40 @@ TEST_P(Lighting, NothingShinesBetweenLightAndViewer) {
     EXPECT_NEAR(color[1], 0, 0.01);
 }
 
+// What surrounds a vertex has its colour, though the corners lie elsewhere under the light.
+TEST_P(Lighting, GivesLargePointsAndWideLinesTheColorsOfTheirVertices) {
+    const struct {
+        const char* name;
+        float height, cutoff;
+        int size;
+    } rows[] = {{"at the edge of a spot", 1, 20, 3}, {"near a light", 0.1f, 180, 13}};
+    const auto draw = [](GLenum mode, int size) {
+        glPointSize(float(size));
+        glLineWidth(float(size));
+        glClear(GL_COLOR_BUFFER_BIT);
+        glBegin(mode);
+        glVertex2f(0.5f / 32, 11.5f / 32);
+        glVertex2f(20.5f / 32, 11.5f / 32);
+        glEnd();
+        return DrawnPicture();
+    };
+    SetSceneAmbient(0);
+    SetLight(GL_SPOT_DIRECTION, 0, 0, -1);
+    for (const auto& row : rows) {
+        SetLight(GL_POSITION, 0, 0, row.height);
+        glLightf(GL_LIGHT0, GL_SPOT_CUTOFF, row.cutoff);
+        for (GLenum mode : {GL_POINTS, GL_LINES}) {
+            SCOPED_TRACE(row.name + std::string(mode == GL_POINTS ? ", points" : ", lines"));
+            const uint32_t color = draw(mode, 1).At(32, 43);
+            EXPECT_GT(color, 0x202020u);
+            const Picture picture = draw(mode, row.size);
+            for (int i = -row.size / 2; i <= row.size / 2; ++i) {
+                EXPECT_COLOR(picture.At(32, 43 + i), color);
+            }
+        }
+    }
+}
+
 class ViewportRegisters : public ChipTest {};
 FOR_EACH_CHIP(ViewportRegisters);
 

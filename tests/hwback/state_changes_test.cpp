@@ -204,6 +204,15 @@ TEST_P(StateChanges, TheChipTransformsLargePointsAndLines) {
     EXPECT_TRUE(byChip(GL_LINES, 0.5f));
     EXPECT_FALSE(byChip(GL_LINES, 2));
     EXPECT_TRUE(byChip(GL_LINES, 0.5f));
+    // Over some pixels a near light hardly changes.
+    const float near[] = {0, 0, 1, 1};
+    glLightfv(GL_LIGHT0, GL_POSITION, near);
+    glEnable(GL_LIGHT0);
+    glEnable(GL_LIGHTING);
+    glLineWidth(8);
+    glPointSize(8);
+    EXPECT_TRUE(byChip(GL_POINTS, 0.5f));
+    EXPECT_TRUE(byChip(GL_LINES, 0.5f));
 }
 
 // What only lighting needs waits for it.
