@@ -211,7 +211,7 @@ static void FollowLoadedProgram(GLContext* context) {
             InterlockedIncrement(&loaded->refCount);
         }
         for (int unit = 0; unit < context->textureUnits; ++unit) {  // it may leave out the q of its coordinates
-            programs.registers[RegisterResults + ResultTexCoord + unit][3] = 1;
+            programs.registers[RegisterResults + (ResultTexCoord + unit)][3] = 1;
         }
     }
 }
