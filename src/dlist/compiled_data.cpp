@@ -153,16 +153,14 @@ void APIENTRY CompilePixelMapusv(GLenum map, GLsizei size, const GLushort* value
 }
 void APIENTRY CompileProgramStringARB(GLenum target, GLenum format, GLsizei length, const void* text) {
     if (format != GL_PROGRAM_FORMAT_ASCII_ARB || length < 0) {
-        return RecordCall(
-            GetCurrentContext(), 0, [](void*) {}, [](GLContext*, const void*) { SetGLError(GL_INVALID_ENUM); });
+        return RecordError(GetCurrentContext(), GL_INVALID_ENUM);
     }
     RecordValues<&DispatchTable::ProgramStringARB>(static_cast<const char*>(text), length, target, format, length);
 }
 
 void APIENTRY CompilePrioritizeTextures(GLsizei n, const GLuint* textures, const GLfloat* priorities) {
     if (n < 0) {
-        RecordCall(
-            GetCurrentContext(), 0, [](void*) {}, [](GLContext*, const void*) { SetGLError(GL_INVALID_VALUE); });
+        RecordError(GetCurrentContext(), GL_INVALID_VALUE);
     }
     for (GLsizei i = 0; i < n; ++i) {
         RecordCall(

@@ -23,8 +23,7 @@ static void PLAY_CALL PlayMaterials(GLContext* context, const ListRecord* record
 static void RecordMaterial(const MaterialCall& call) {
     GLContext* context = GetCurrentContext();
     if (const GLenum error = CheckMaterialCall(call)) {
-        return RecordCall(
-            context, 0, [](void*) {}, [](GLContext*, const void*, GLenum error) { SetGLError(error); }, error);
+        return RecordError(context, error);
     }
     ListArena& arena = context->lists.arena;
     const bool goesOn = arena.size && arena.materialsEnd == arena.size;

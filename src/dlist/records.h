@@ -4,6 +4,7 @@
 #include <tuple>
 
 #include "context/context.h"
+#include "glcore/glcore.h"
 
 // What a call means for the vertices of a primitive.
 enum CallPart : uint16_t {
@@ -81,6 +82,11 @@ void RecordPart(GLContext* context, uint16_t parts, uint64_t dataBytes, Fill fil
 template <class Fill, class Play, class... Args>
 void RecordCall(GLContext* context, uint64_t dataBytes, Fill fill, Play play, Args... arguments) {
     RecordPart(context, 0, dataBytes, fill, play, arguments...);
+}
+// Records a refused call: its error comes when the list is called.
+inline void RecordError(GLContext* context, GLenum error) {
+    RecordCall(
+        context, 0, [](void*) {}, [](GLContext*, const void*, GLenum error) { SetGLError(error); }, error);
 }
 
 // How many values a parameter of lights, materials, fog or textures has; 1 for what is no name.

@@ -132,7 +132,7 @@ struct HwState {
     uint16_t fallback;   // one bit for each code of primitives that the software draws
     bool drawsColors;    // see ChipDraws
     bool lacksMemory;    // for textures: later frames ask for it again
-    DWORD askedAt;
+    DWORD askedAt;       // when one last did
 
     bool softwareTnl;      // the driver transforms, not the chip
     bool brightMaterials;  // see FollowBrightColor

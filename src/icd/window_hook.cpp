@@ -66,7 +66,7 @@ static void OnDisplayChange(HWND window, WPARAM bits, LPARAM size) {
     running = false;
 }
 
-// Every submission afterwards brings the engine its whole state, as always.
+// Nothing reaches the engine while the machine sleeps. Every submission afterwards brings its whole state, as always.
 static void OnPowerBroadcast(WPARAM event) {
     GlobalLock lock;  // other threads may make contexts, whose first submission never waits
     switch (event) {
